@@ -1,0 +1,21 @@
+type Conteudo = Node | string | null | undefined | false;
+type Atributo = string | number | boolean | null | undefined | ((evento: never) => void);
+
+/**
+ * Cria um elemento. `class`, `data-*` e `aria-*` vão como atributos; `onclick` e parecidos como ouvintes;
+ * `true` liga um atributo vazio, `false` e ausente o deixam de fora. Texto entra sempre como texto.
+ */
+export function el<Nome extends keyof HTMLElementTagNameMap>(
+  nome: Nome,
+  atributos: Record<string, Atributo> = {},
+  ...conteudo: Conteudo[]
+): HTMLElementTagNameMap[Nome] {
+  const elemento = document.createElement(nome);
+  for (const [atributo, valor] of Object.entries(atributos)) {
+    if (typeof valor === 'function') elemento.addEventListener(atributo.slice(2), valor as EventListener);
+    else if (valor === true) elemento.setAttribute(atributo, '');
+    else if (valor !== false && valor !== null && valor !== undefined) elemento.setAttribute(atributo, String(valor));
+  }
+  elemento.append(...conteudo.filter((parte): parte is Node | string => typeof parte === 'string' || Boolean(parte)));
+  return elemento;
+}

@@ -1,0 +1,238 @@
+/**
+ * Os registros que servidor e páginas trocam. Colunas do banco vêm em snake_case, campos calculados em
+ * camelCase, e as duas formas fazem parte do protocolo. O que falta vai como `null`: `undefined` some do JSON.
+ */
+
+export type StatusDePresenca = 'online' | 'ocupado' | 'ausente' | 'offline';
+export type StatusEscolhido = 'online' | 'ocupado' | 'ausente' | 'invisivel';
+export type Papel = 'dono' | 'admin' | 'membro';
+export type ZeroOuUm = 0 | 1;
+
+/** O que qualquer outra pessoa pode saber de uma conta. */
+export interface PessoaPublica {
+  id: string;
+  usuario: string;
+  codigo: string | null;
+  cor: string;
+  avatar: string | null;
+  capa: string | null;
+  fundo: string | null;
+  xp: number;
+  doador: number;
+  fundador: boolean;
+  steam: boolean;
+  steamTag: boolean;
+  parceiro: boolean;
+  bio: string | null;
+}
+
+/** O registro de uma conta como só ela mesma vê. */
+export interface ContaPropria {
+  id: string;
+  usuario: string;
+  codigo: string | null;
+  cor: string;
+  email: string;
+  avatar: string | null;
+  capa: string | null;
+  somEntrada: string | null;
+  status: StatusEscolhido;
+  xp: number;
+  vozSegundos: number;
+  fundo: string | null;
+  bio: string | null;
+  atividadeVisivel: boolean;
+  doou: boolean;
+  doadorTag: boolean;
+  doadorNivel: number;
+  doadorCentavos: number;
+  admin: boolean;
+  fundador: boolean;
+  nomeCompleto: string | null;
+  nascimento: string | null;
+  cadastroIncompleto: boolean;
+  steam: boolean;
+  steamConta: { id: string; nome: string | null } | null;
+  steamTag: boolean;
+  parceiro: boolean;
+  feedbacksNovos: number;
+  especiais: string[];
+  presentesNovos: { fundo: string; de: string }[];
+  lojaNovidades: string[];
+  evento: object | null;
+  pontos: number;
+}
+
+export interface LinhaDaSala {
+  id: string;
+  nome: string;
+  dono_id: string;
+  cor: string;
+  criado_em: number;
+  icone: string | null;
+  tipo: 'sala' | 'dm';
+  publica: ZeroOuUm;
+  descricao: string | null;
+}
+
+/** Uma sala na lista de quem participa dela. */
+export interface Sala {
+  id: string;
+  nome: string;
+  cor: string;
+  icone: string | null;
+  dono_id: string;
+  criado_em: number;
+  papel: Papel;
+  membros: number;
+  silenciada: ZeroOuUm;
+}
+
+export interface Membro {
+  id: string;
+  /** O apelido nesta sala, ou o nome da conta. */
+  usuario: string;
+  nome_conta: string;
+  apelido: string | null;
+  codigo: string | null;
+  cor: string;
+  avatar: string | null;
+  capa: string | null;
+  fundo: string | null;
+  xp: number;
+  vozSegundos: number;
+  bio: string | null;
+  doador: number;
+  papel: Papel;
+  entrou_em: number;
+  cor_cargo: string | null;
+  steam: boolean;
+  steamTag: boolean;
+  parceiro: boolean;
+  cargos: string[];
+  fundador: boolean;
+  bot: boolean;
+}
+
+export interface LinhaDeCanal {
+  id: string;
+  sala_id: string;
+  nome: string;
+  tipo: 'texto' | 'voz';
+  posicao: number;
+  criado_em: number;
+  categoria_id: string | null;
+  criado_por: string | null;
+  ver_restrito: ZeroOuUm;
+  acesso_restrito: ZeroOuUm;
+  escrita_restrita: ZeroOuUm;
+  topico_de: string | null;
+}
+
+export interface AcessoAoCanal {
+  ver: boolean;
+  acessar: boolean;
+  escrever: boolean;
+  gerenciar: boolean;
+}
+
+export interface RegrasDoCanal {
+  verRestrito: boolean;
+  acessoRestrito: boolean;
+  escritaRestrita: boolean;
+  ver: string[];
+  acessar: string[];
+  escrever: string[];
+}
+
+/** Um canal como uma pessoa o vê. */
+export interface Canal {
+  id: string;
+  sala_id: string;
+  nome: string;
+  tipo: 'texto' | 'voz';
+  posicao: number;
+  criado_em: number;
+  categoria_id: string | null;
+  privado: boolean;
+  restrito: boolean;
+  somenteLeitura: boolean;
+  topico_de: string | null;
+  bloqueado: boolean;
+  podeEscrever: boolean;
+  gerenciar: boolean;
+  /** Só para quem gerencia o canal. */
+  regras?: RegrasDoCanal;
+}
+
+export interface Categoria {
+  id: string;
+  sala_id: string;
+  nome: string;
+  posicao: number;
+}
+
+export interface Cargo {
+  id: string;
+  nome: string;
+  cor: string | null;
+  separar: ZeroOuUm;
+  permissoes: number;
+  posicao: number;
+  membros: number;
+}
+
+export interface ResumoDaResposta {
+  id: number;
+  usuario_id: string;
+  usuario: string;
+  cor: string;
+  avatar: string | null;
+  texto: string;
+  anexo: boolean;
+}
+
+export interface GrupoDeReacao {
+  emoji: string;
+  usuarios: { id: string; usuario: string }[];
+}
+
+export interface Enquete {
+  opcoes: { texto: string; votos: string[] }[];
+  multipla: boolean;
+  terminaEm: number;
+}
+
+/** Uma mensagem de chat; a única forma em que ela sai do servidor. */
+export interface Mensagem {
+  id: number;
+  sala_id: string;
+  canal_id: string;
+  texto: string;
+  criado_em: number;
+  editado_em: number | null;
+  resposta_id: number | null;
+  fixada_em: number | null;
+  encaminhada: boolean;
+  usuario_id: string;
+  usuario: string;
+  cor: string;
+  avatar: string | null;
+  fundo: string | null;
+  doador: number;
+  /** Um número aqui; em `Membro` e `PessoaPublica` o campo de mesmo nome é booleano. */
+  steamTag: ZeroOuUm;
+  parceiro: boolean;
+  cor_cargo: string | null;
+  anexo_id: string | null;
+  anexo_nome: string | null;
+  anexo_tipo: string | null;
+  anexo_tamanho: number | null;
+  anexo_expirado: number | null;
+  figurinha: { id: string; nome: string | null; tipo: string | null } | null;
+  resposta: ResumoDaResposta | null;
+  reacoes: GrupoDeReacao[];
+  enquete: Enquete | null;
+  fundador: boolean;
+  bot: boolean;
+}

@@ -1,0 +1,58 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { build } from 'esbuild';
+
+const RAIZ = join(import.meta.dirname, '..');
+const ORIGEM = 'http://bancada.test';
+
+async function estilo(folha: string): Promise<string> {
+  const caminho = join(RAIZ, 'public', 'css', folha);
+  if (!existsSync(caminho)) return '';
+  const construido = await build({
+    entryPoints: [caminho],
+    bundle: true,
+    write: false,
+    external: ['*.woff2', '*.png', '*.svg', '*.webp'],
+  });
+  return construido.outputFiles[0]?.text ?? '';
+}
+
+/**
+ * Uma página de verdade para experimentar um módulo das páginas sem servidor: `codigo` é TypeScript, com
+ * imports a partir da raiz do projeto, e roda no navegador com a folha de estilo pedida. Outros endereços
+ * podem ser respondidos com `page.route` antes.
+ */
+export async function abrirBancada(
+  page: Page,
+  codigo: string,
+  { folha = 'app.css', corpo = '', caminho = '/app' } = {},
+): Promise<void> {
+  const [css, pronto] = await Promise.all([
+    estilo(folha),
+    build({
+      stdin: { contents: codigo, resolveDir: RAIZ, loader: 'ts', sourcefile: 'bancada.ts' },
+      bundle: true,
+      write: false,
+      format: 'esm',
+      sourcemap: 'inline',
+    }),
+  ]);
+  const html = `<!doctype html><html lang="pt-BR"><head><meta charset="utf-8">
+    <meta name="viewport" content="width=device-width, initial-scale=1">
+    <link rel="stylesheet" href="/bancada.css"></head><body>${corpo}<script type="module" src="/bancada.js"></script></body></html>`;
+  await page.route(`${ORIGEM}/**`, (rota) => {
+    const endereco = new URL(rota.request().url()).pathname;
+    if (endereco === caminho) return rota.fulfill({ contentType: 'text/html', body: html });
+    if (endereco === '/bancada.css') return rota.fulfill({ contentType: 'text/css', body: css });
+    if (endereco === '/bancada.js') {
+      return rota.fulfill({ contentType: 'text/javascript', body: pronto.outputFiles[0]?.text ?? '' });
+    }
+    const arquivo = join(RAIZ, 'public', endereco);
+    if (/\.(woff2|png|svg|webp)$/.test(endereco) && existsSync(arquivo)) {
+      return rota.fulfill({ body: readFileSync(arquivo) });
+    }
+    return rota.fallback();
+  });
+  await page.goto(ORIGEM + caminho);
+}
