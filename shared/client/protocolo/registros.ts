@@ -236,3 +236,48 @@ export interface Mensagem {
   fundador: boolean;
   bot: boolean;
 }
+
+export interface MusicaOuvindo {
+  artista: string;
+  titulo: string;
+}
+
+/** Alguém num canal de voz, por conexão. O id da conexão é para onde vai a sinalização. */
+export interface Participante {
+  socketId: string;
+  usuarioId: string;
+  usuario: string;
+  cor: string;
+  avatar: string | null;
+  canalId: string;
+  mudo: boolean;
+  surdo: boolean;
+  afk: boolean;
+  bot: boolean;
+  desde: number;
+}
+
+/** O participante como a lista de voz da sala o mostra. */
+export interface ParticipanteNaLista extends Participante {
+  /** Vê a tela de alguém agora; câmeras não contam. */
+  assistindo: boolean;
+}
+
+export interface Transmissao {
+  id: string;
+  salaId: string;
+  canalId: string | null;
+  usuarioId: string;
+  tipo: 'tela' | 'camera';
+  titulo: string;
+  fonte: string;
+  espectadores: number;
+  criadoEm: number;
+}
+
+export interface ResumoDeNotificacao {
+  salaId: string;
+  sala: { nome: string; tipo: 'sala' | 'dm'; icone: string | null };
+  canal: { id: string; nome: string } | null;
+  mensagem: { id: number; usuario_id: string; usuario: string; cor: string; avatar: string | null; texto: string };
+}

@@ -1,0 +1,189 @@
+import * as campos from './campos.ts';
+import type {
+  Canal,
+  Cargo,
+  Categoria,
+  GrupoDeReacao,
+  LinhaDaSala,
+  LinhaDeCanal,
+  Mensagem,
+  MusicaOuvindo,
+  Participante,
+  ParticipanteNaLista,
+  PessoaPublica,
+  ResumoDeNotificacao,
+  StatusDePresenca,
+  StatusEscolhido,
+  Transmissao,
+} from './registros.ts';
+import type { Resultado } from './resultado.ts';
+import type { MembroDaSala } from './rotas.ts';
+
+const { booleano, id, lista, numero, numeroDeLinha, registro, texto, verdadeiro } = campos;
+const qualquer: campos.Leitor<unknown> = (valor) => valor;
+
+/** Cada pedido das páginas pela conexão em tempo real, campo a campo. O tipo do pedido sai desta tabela. */
+export const pedidos = {
+  'sala:entrar': { salaId: id },
+  'sala:sair': { salaId: id },
+  'sala:atividade': { jogo: qualquer },
+  'sala:ouvindo': { musica: registro },
+
+  'chat:enviar': {
+    salaId: id,
+    texto,
+    anexoId: id,
+    canalId: id,
+    respostaId: numeroDeLinha,
+    enquete: registro,
+    figurinhaId: id,
+  },
+  'chat:encaminhar': { salaId: id, mensagemId: numeroDeLinha, destinos: lista, comentario: texto },
+  'dm:enviar': { usuarioId: id, texto },
+  'chat:lido': { salaId: id, canalId: id, mensagemId: numeroDeLinha },
+  'chat:editar': { salaId: id, mensagemId: numeroDeLinha, texto },
+  'chat:apagar': { salaId: id, mensagemId: numeroDeLinha },
+  'chat:fixar': { salaId: id, mensagemId: numeroDeLinha, fixar: verdadeiro },
+  'chat:votar': { salaId: id, mensagemId: numeroDeLinha, opcao: numero },
+  'chat:reagir': { salaId: id, mensagemId: numeroDeLinha, emoji: texto },
+  'chat:digitando': { salaId: id, canalId: id },
+
+  'stream:iniciar': { salaId: id, titulo: texto, fonte: texto, tipo: texto },
+  'stream:retomar': { id, tokenRetomada: texto },
+  'stream:assistir': { id },
+  'stream:parar': { id },
+  'stream:encerrar': { id },
+  signal: { para: qualquer, dados: qualquer },
+
+  'voz:entrar': { canalId: id, retomar: verdadeiro, mudo: verdadeiro, surdo: verdadeiro },
+  'voz:mover': { salaId: id, usuarioId: id, canalId: id },
+  'voz:sair': {},
+  'voz:estado': { mudo: booleano, surdo: booleano, afk: booleano },
+  'voz:sinal': { para: qualquer, dados: qualquer },
+  'dm:chamar': { salaId: id },
+  'dm:recusar': { salaId: id, perdida: verdadeiro },
+  'som:tocar': { somId: id },
+
+  'musica:sou-baixador': {},
+  'musica:dados': { pedido: id, dados: registro },
+  'musica:falhou': { pedido: id, erro: texto },
+} as const satisfies Record<string, campos.Tabela>;
+
+export type NomeDePedido = keyof typeof pedidos;
+
+/** O pedido como o servidor o lê. */
+export type Pedido<Nome extends NomeDePedido> = campos.Lido<(typeof pedidos)[Nome]>;
+
+/** O pedido como a página o envia: só com o que interessa. */
+export type PedidoEnviado<Nome extends NomeDePedido> = Partial<Pedido<Nome>>;
+
+export interface EstadoDaSalaAberta {
+  presencas: Record<string, StatusDePresenca>;
+  online: string[];
+  transmissoes: Transmissao[];
+  atividades: Record<string, string>;
+  ouvindo: Record<string, MusicaOuvindo>;
+}
+
+/** O que cada pedido com resposta recebe de volta. Os que não estão aqui não têm resposta. */
+export interface Respostas {
+  'sala:entrar': Resultado<EstadoDaSalaAberta>;
+  'chat:enviar': Resultado<{ mensagem: Mensagem }>;
+  'chat:encaminhar': Resultado<{ enviadas: number; erros: string[] }>;
+  'dm:enviar': Resultado<{ salaId: string; mensagem: Mensagem }>;
+  'chat:editar': Resultado<{ mensagem: Mensagem }>;
+  'chat:apagar': Resultado;
+  'chat:fixar': Resultado<{ mensagem: Mensagem }>;
+  'chat:votar': Resultado;
+  'chat:reagir': Resultado<{ reacoes: GrupoDeReacao[] }>;
+  'stream:iniciar': Resultado<{ transmissao: Transmissao; tokenRetomada: string }>;
+  'stream:retomar': Resultado<{ transmissao: Transmissao }>;
+  'stream:assistir': Resultado<{ transmissao: Transmissao; hostSocket: string }>;
+  'voz:entrar': Resultado<{ canal: LinhaDeCanal; participantes: Participante[]; eu: string }>;
+  'voz:mover': Resultado;
+  'dm:chamar': Resultado<{ jaEsta?: true }>;
+  'som:tocar': Resultado;
+}
+
+export type Resposta<Nome extends NomeDePedido> = Nome extends keyof Respostas ? Respostas[Nome] : never;
+
+/** O perfil público que acompanha uma mudança; quem convive com a pessoa o recebe. */
+export type PerfilAtualizado = PessoaPublica;
+
+/** Cada aviso do servidor às páginas, com o que carrega. */
+export interface Avisos {
+  'servidor:versao': { versao: string; gitSha: string };
+  'servidor:trocando': undefined;
+
+  'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
+  'sala:atividade': { salaId: string; usuarioId: string; jogo: string | null };
+  'sala:ouvindo': { salaId: string; usuarioId: string; musica: MusicaOuvindo | null };
+  'amigos:presenca': { usuarioId: string; status: StatusDePresenca; online: boolean };
+  'amigos:atualizar': Record<string, never>;
+  'perfil:status': { status: StatusEscolhido };
+  'usuario:atualizado': { usuario: PerfilAtualizado };
+  'conta:excluida': Record<string, never>;
+
+  'sala:atualizada': { salaId: string; sala: LinhaDaSala };
+  'sala:excluida': { salaId: string };
+  'sala:membros': { salaId: string; membros: MembroDaSala[] };
+  'sala:canais': { salaId: string; canais: Canal[]; categorias: Categoria[]; excluido?: string };
+  'sala:cargos': { salaId: string; cargos: Cargo[] };
+  'sala:transmissoes': { salaId: string; transmissoes: Transmissao[] };
+  'sala:voz': { salaId: string; emVoz: number };
+
+  'chat:mensagem': { salaId: string; mensagem: Mensagem };
+  'dm:mensagem': { salaId: string; mensagem: Mensagem };
+  'notif:mensagem': ResumoDeNotificacao;
+  'chat:editada': { salaId: string; mensagem: Mensagem };
+  'chat:apagada': { salaId: string; canalId: string | null; mensagemId: number };
+  'chat:reacoes': { salaId: string; canalId: string | null; mensagemId: number; reacoes: GrupoDeReacao[] };
+  'chat:lido': { salaId: string; canalId: string };
+  'chat:digitando': { salaId: string; canalId: string | null; usuario: { id: string; usuario: string } };
+
+  'perfil:xp': { xp: number; vozSegundos: number; nivel: number };
+  'nivel:subiu': { nivel: number; titulo: string; fundos: string[] };
+  'evento:progresso': { eventoId: string; segundos: number; concluido: boolean };
+  'evento:premio': { evento: string; premio: string; icone: string };
+
+  'voz:entrou': {
+    canalId: string;
+    participante: Pick<Participante, 'socketId' | 'usuarioId' | 'usuario' | 'cor' | 'avatar' | 'mudo' | 'surdo'> & {
+      bot?: true;
+    };
+  };
+  'voz:saiu': { canalId: string; socketId: string };
+  'voz:estado': { canalId: string; participantes: ParticipanteNaLista[] };
+  'voz:fim': { canalId: string; motivo?: 'outro-aparelho' | 'desconectado'; por?: string };
+  'voz:mover': { canal: Pick<LinhaDeCanal, 'id' | 'nome' | 'sala_id' | 'tipo'>; por: string };
+  'voz:sinal': { de: string; dados: unknown };
+  'som:tocar': {
+    somId: string;
+    nome: string;
+    emoji: string;
+    canalId: string;
+    socketId: string;
+    usuarioId: string;
+    usuario: string;
+  };
+  'som:entrada': { canalId: string; socketId: string; usuarioId: string; v: string };
+  'dm:chamada': { salaId: string; canalId: string; de: PessoaPublica };
+  'dm:chamada-fim': { salaId: string };
+  'dm:recusada': { salaId: string; por: PessoaPublica; perdida: boolean };
+  'dm:transmissao': { salaId: string; de: PessoaPublica };
+
+  'stream:espectador-entrou': {
+    id: string;
+    socketEspectador: string;
+    usuario?: { id: string; usuario: string; cor: string };
+  };
+  'stream:espectador-saiu': { id: string; socketEspectador: string };
+  'stream:encerrada': { id: string };
+  'stream:host-caiu': { id: string; gracaMs: number };
+  'stream:host-voltou': { id: string; hostSocket: string };
+  signal: { de: string; dados: unknown };
+
+  'musica:carregando': { salaId: string; canalId: string | null; texto: string | null };
+}
+
+export type NomeDeAviso = keyof Avisos;
