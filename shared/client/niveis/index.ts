@@ -1,0 +1,2 @@
+export * from './experiencia.ts';
+export * from './fundos.ts';

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { isAllowedOrigin, loadConfig } from './config.ts';
+
+test('cada variável é lida pela regra do seu tipo, e vazio não é zero', () => {
+  const ler = (env: Record<string, string>) => loadConfig(env);
+  expect(ler({})).toMatchObject({
+    port: 3000,
+    publicUrl: '',
+    fundadorEmail: '',
+    limits: { chatPerSec: 1.5 },
+    musica: { ativa: true },
+    smtp: { secure: false },
+  });
+  expect([ler({ PORT: '0' }).port, ler({ PORT: '8080x' }).port, ler({ PORT: 'x' }).port]).toEqual([0, 8080, 3000]);
+  expect(['0', '', 'x', '-1', '0.5'].map((taxa) => ler({ CHAT_PER_SEC: taxa }).limits.chatPerSec)).toEqual([
+    0, 1.5, 1.5, 1.5, 0.5,
+  ]);
+  expect(['0', 'off', 'YES', ' on', ''].map((valor) => ler({ MUSICA_ATIVA: valor }).musica.ativa)).toEqual([
+    false,
+    false,
+    true,
+    false,
+    true,
+  ]);
+  expect([ler({ SMTP_PORT: '465' }).smtp.secure, ler({ SMTP_SECURE: '1' }).smtp.secure]).toEqual([true, true]);
+  expect(ler({ PUBLIC_URL: ' https://x.test/quorbel// ', FUNDADOR_EMAIL: ' Eu@X.test ' })).toMatchObject({
+    publicUrl: 'https://x.test/quorbel',
+    fundadorEmail: 'eu@x.test',
+  });
+  expect(ler({ STUN_URLS: ' , ' }).ice.stunUrls).toHaveLength(2);
+});
+
+test('a chave Pix guarda só os dígitos quando é feita deles', () => {
+  const casos = {
+    '123.456.789-09': '12345678909',
+    '+55 (11) 98888-7777': '+5511988887777',
+    ' eu2@x.test ': 'eu2@x.test',
+    '123e4567-e12b-12d1-a456-426655440000': '123e4567-e12b-12d1-a456-426655440000',
+  };
+  for (const [chave, esperada] of Object.entries(casos))
+    expect(loadConfig({ PIX_CHAVE: chave }).pix.chave).toBe(esperada);
+});
+
+test('só entra a origem escrita igual, ou qualquer uma quando a lista não escolhe', () => {
+  const lista = ['https://x.test'];
+  const casos = [undefined, 'https://x.test', 'https://x.test/', 'https://X.test'];
+  expect(casos.map((origem) => isAllowedOrigin(origem, lista))).toEqual([true, true, false, false]);
+  expect([isAllowedOrigin('https://y.test', []), isAllowedOrigin('https://y.test', ['*'])]).toEqual([true, true]);
+});

@@ -1,0 +1,109 @@
+/** A configuração do servidor: só variáveis de ambiente, e lê-la nunca falha. */
+
+type Ambiente = Readonly<Record<string, string | undefined>>;
+
+export function parseList(texto: string | undefined): string[] {
+  return (texto ?? '')
+    .split(',')
+    .map((item) => item.trim())
+    .filter(Boolean);
+}
+
+export function parseInteger(texto: string | undefined, padrao: number): number {
+  const lido = Number.parseInt(texto ?? '', 10);
+  return Number.isNaN(lido) ? padrao : lido;
+}
+
+export function parseBool(texto: string | undefined, padrao: boolean): boolean {
+  return texto ? ['1', 'true', 'yes', 'on'].includes(texto.toLowerCase()) : padrao;
+}
+
+/** Uma taxa que não é número faria todo pedido falhar, e trancaria todo mundo para fora. */
+function parseRate(texto: string | undefined, padrao: number): number {
+  const lido = texto ? Number(texto) : padrao;
+  return Number.isFinite(lido) && lido >= 0 ? lido : padrao;
+}
+
+/** Uma chave Pix de telefone ou documento guarda só os dígitos; e-mail e chave aleatória ficam como vieram. */
+function chavePix(texto: string): string {
+  const limpa = texto.trim();
+  if (!/^\+?[\d.\-/() ]+$/.test(limpa)) return limpa;
+  return (limpa.startsWith('+') ? '+' : '') + limpa.replace(/\D/g, '');
+}
+
+const STUN_PADRAO = ['stun:stun.l.google.com:19302', 'stun:stun1.l.google.com:19302'];
+
+export function loadConfig(env: Ambiente = process.env) {
+  const texto = (nome: string, padrao = '') => env[nome] || padrao;
+  const limpo = (nome: string) => texto(nome).trim();
+  const inteiro = (nome: string, padrao: number) => parseInteger(env[nome], padrao);
+  const taxa = (nome: string, padrao: number) => parseRate(env[nome], padrao);
+  const sim = (nome: string, padrao: boolean) => parseBool(env[nome], padrao);
+  const stunUrls = parseList(env.STUN_URLS);
+  const smtpPort = inteiro('SMTP_PORT', 587);
+
+  return {
+    port: inteiro('PORT', 3000),
+    host: texto('HOST', '0.0.0.0'),
+    dbPath: texto('DB_PATH', './dados/quorbel.db'),
+    nodeEnv: texto('NODE_ENV', 'development'),
+    socketPath: texto('SOCKET_PATH', '/socket.io'),
+    trustProxy: sim('TRUST_PROXY', true),
+    allowedOrigins: parseList(env.ALLOWED_ORIGINS),
+    publicUrl: limpo('PUBLIC_URL').replace(/\/+$/, ''),
+    pushContato: limpo('PUSH_CONTATO'),
+    contatoEmail: limpo('CONTATO_EMAIL'),
+    fundadorEmail: limpo('FUNDADOR_EMAIL').toLowerCase(),
+    redisUrl: texto('REDIS_URL'),
+    version: texto('APP_VERSION', texto('npm_package_version', 'dev')),
+    gitSha: texto('GIT_SHA'),
+    rooms: { hostGraceMs: inteiro('ROOM_HOST_GRACE_MS', 45_000) },
+    limits: {
+      cadastroBurst: inteiro('CADASTRO_BURST', 5),
+      cadastroPerSec: taxa('CADASTRO_PER_SEC', 0.05),
+      loginBurst: inteiro('LOGIN_BURST', 10),
+      loginPerSec: taxa('LOGIN_PER_SEC', 0.2),
+      esqueciBurst: inteiro('ESQUECI_BURST', 5),
+      esqueciPerSec: taxa('ESQUECI_PER_SEC', 1 / 60),
+      escritaBurst: inteiro('ESCRITA_BURST', 60),
+      escritaPerSec: taxa('ESCRITA_PER_SEC', 2),
+      chatBurst: inteiro('CHAT_BURST', 12),
+      chatPerSec: taxa('CHAT_PER_SEC', 1.5),
+      signalBurst: inteiro('SIGNAL_BURST', 400),
+      signalPerSec: taxa('SIGNAL_PER_SEC', 100),
+      maxSignalBytes: inteiro('MAX_SIGNAL_BYTES', 65_536),
+    },
+    ice: {
+      stunUrls: stunUrls.length > 0 ? stunUrls : STUN_PADRAO,
+      turnUrls: parseList(env.TURN_URLS),
+      turnSecret: texto('TURN_SECRET'),
+      turnTtlSeconds: inteiro('TURN_TTL_SECONDS', 43_200),
+    },
+    musica: {
+      ativa: sim('MUSICA_ATIVA', true),
+      ytdlp: texto('MUSICA_YTDLP', 'yt-dlp'),
+      ffmpeg: texto('MUSICA_FFMPEG', 'ffmpeg'),
+      cookies: texto('MUSICA_COOKIES'),
+      maxSalas: inteiro('MUSICA_MAX_SALAS', 10),
+      soRelay: sim('MUSICA_SO_RELAY', true),
+    },
+    smtp: {
+      host: texto('SMTP_HOST'),
+      port: smtpPort,
+      secure: sim('SMTP_SECURE', smtpPort === 465),
+      user: texto('SMTP_USER'),
+      pass: texto('SMTP_PASS'),
+      from: texto('SMTP_FROM'),
+    },
+    pix: { chave: chavePix(texto('PIX_CHAVE')), nome: texto('PIX_NOME'), cidade: texto('PIX_CIDADE', 'BRASIL') },
+    mercadoPago: { accessToken: limpo('MP_ACCESS_TOKEN'), webhookSecret: limpo('MP_WEBHOOK_SECRET') },
+    steam: { apiKey: limpo('STEAM_API_KEY') },
+  };
+}
+
+export type Configuracao = ReturnType<typeof loadConfig>;
+
+/** Que origens de navegador podem falar com o tempo real. Quem não é navegador não manda origem. */
+export function isAllowedOrigin(origin: string | null | undefined, allowed: readonly string[] = []): boolean {
+  return !origin || allowed.length === 0 || allowed.includes('*') || allowed.includes(origin);
+}

@@ -1,0 +1,72 @@
+import type { StatusEscolhido } from '../client/protocolo/registros.ts';
+import type { Banco } from '../db/banco.ts';
+
+/** Uma conta como os serviços a conhecem. Nunca sai inteira para um cliente: tem e-mail e dados cadastrais. */
+export interface Conta {
+  id: string;
+  email: string;
+  usuario: string;
+  codigo: string | null;
+  cor: string;
+  avatar: string | null;
+  capa: string | null;
+  somEntrada: string | null;
+  status: StatusEscolhido;
+  xp: number;
+  vozSegundos: number;
+  fundo: string | null;
+  criado_em: number;
+  visto_em: number | null;
+  doadorEm: number | null;
+  doadorTag: number;
+  doadorNivel: number;
+  doadorCentavos: number;
+  nomeCompleto: string | null;
+  nascimento: string | null;
+  termosAceitosEm: number | null;
+  steamId: string | null;
+  steamNome: string | null;
+  steamMostrar: number;
+  parceiroEm: number | null;
+  pontos: number;
+  bio: string | null;
+  atividadeVisivel: number;
+}
+
+const SELECIONAR = `
+  SELECT id, email, usuario, codigo, cor, avatar, capa, som_entrada AS somEntrada, status, xp,
+    voz_segundos AS vozSegundos, fundo, criado_em, visto_em, doador_em AS doadorEm, doador_tag AS doadorTag,
+    doador_nivel AS doadorNivel, doador_centavos AS doadorCentavos, nome_completo AS nomeCompleto, nascimento,
+    termos_aceitos_em AS termosAceitosEm, steam_id AS steamId, steam_nome AS steamNome, steam_tag AS steamMostrar,
+    parceiro_em AS parceiroEm, pontos, bio, atividade_visivel AS atividadeVisivel
+  FROM usuarios`;
+
+/** O que todas as partes do serviço de contas usam. */
+export class ContasBase {
+  protected readonly db: Banco;
+  protected readonly now: () => number;
+
+  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+    this.db = db;
+    this.now = now;
+  }
+
+  buscarUsuario(id: string): Conta | undefined {
+    return this.db.prepare<Conta>(`${SELECIONAR} WHERE id = ?`).get(id);
+  }
+
+  protected idPorEmail(email: string): string | undefined {
+    return this.db.prepare<{ id: string }>('SELECT id FROM usuarios WHERE email = ?').get(email)?.id;
+  }
+
+  /** A conta de um id que se sabe existir. */
+  protected contaCerta(id: string): Conta {
+    const conta = this.buscarUsuario(id);
+    if (!conta) throw new Error('a conta sumiu no meio da operação');
+    return conta;
+  }
+
+  marcarVisto(id: string): void {
+    this.db.prepare('UPDATE usuarios SET visto_em = ? WHERE id = ?').run(this.now(), id);
+  }
+}

@@ -1,0 +1,185 @@
+import { scryptSync } from 'node:crypto';
+import { beforeEach, expect, test } from 'vitest';
+import type { Banco } from '../db/banco.ts';
+import { abrir } from '../db/index.ts';
+import { Contas, conferirSenha, emailValido, hashSenha, REDEFINICAO_MS, SESSAO_MS } from './index.ts';
+
+let db: Banco;
+let contas: Contas;
+let agora: number;
+beforeEach(() => {
+  agora = 1_000_000;
+  db = abrir(':memory:');
+  contas = new Contas(db, { now: () => agora });
+});
+
+function criar(usuario: string, email = `${usuario.length}${Math.random()}@x.test`) {
+  const resultado = contas.criarUsuario({ email, usuario, senha: 'segredo bom' });
+  if (!resultado.ok) throw new Error(resultado.erro);
+  return resultado.usuario;
+}
+
+test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ninguém', () => {
+  const casos = {
+    'a@b.co': true,
+    ' Ana@X.Test ': true,
+    'a@.b.co': true,
+    'a@b.c': false,
+    'a@b': false,
+    'a b@x.co': false,
+  };
+  for (const [email, vale] of Object.entries({ ...casos, 'a@b@x.co': false, '@x.co': false, '': false })) {
+    expect(emailValido(email), email).toBe(vale);
+  }
+  const inicio = performance.now();
+  expect(emailValido(`a@${'.a'.repeat(50_000)}`)).toBe(false);
+  contas.definirBio(criar('Ana').id, `${' '.repeat(50_000)}x\n`.repeat(10));
+  expect(performance.now() - inicio).toBeLessThan(500);
+});
+
+test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', () => {
+  expect(contas.criarUsuario({ email: 'x', usuario: 'ab', senha: '1234567' })).toEqual({
+    ok: false,
+    erro: 'E-mail inválido.',
+    erros: [
+      'E-mail inválido.',
+      'O nome de usuário precisa ter de 3 a 24 caracteres.',
+      'A senha precisa ter pelo menos 8 caracteres.',
+    ],
+  });
+  const ana = criar('Ana  Lima', 'ana@x.test');
+  expect(ana).toMatchObject({ usuario: 'Ana  Lima', status: 'online', xp: 0 });
+  expect(ana.codigo).toMatch(/^[1-9]\d{4}$/);
+  const repetida = contas.criarUsuario({ email: ' ANA@x.test', usuario: 'Bia', senha: '12345678' });
+  expect(repetida).toEqual({ ok: false, erro: 'Já existe uma conta com esse e-mail.' });
+  expect(criar('Ana  Lima').codigo).not.toBe(ana.codigo);
+});
+
+test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', () => {
+  const ana = criar('Ana  Lima');
+  const jose = criar('José');
+  const gemeo = criar('José');
+  const trocar = (id: string, nome: string) => {
+    const resultado = contas.trocarNome(id, nome);
+    return resultado.ok ? resultado.usuario.usuario : resultado.erro;
+  };
+  expect(trocar(ana.id, ' Ana   Lima ')).toBe('Ana Lima');
+  expect(trocar(ana.id, 'Ana Lima')).toBe('Esse já é o seu nome.');
+  expect(trocar(ana.id, 'ana lima')).toBe('ana lima');
+  expect(trocar(ana.id, 'JOSÉ')).toBe('Esse nome já está em uso. Tente outro.');
+  expect(trocar(ana.id, 'Jose\u0301')).toBe('O nome de usuário só aceita letras, números, espaço, ponto, hífen e _.');
+  expect([trocar(jose.id, 'José'), trocar(gemeo.id, 'José')]).toEqual(Array(2).fill('Esse já é o seu nome.'));
+  expect(trocar('ninguém', 'Bia')).toBe('Conta não encontrada.');
+});
+
+test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunca confere', () => {
+  const sal = Buffer.from('0123456789abcdef');
+  const cara = scryptSync('senha antiga', sal, 32, { N: 32_768, r: 8, p: 1, maxmem: 1 << 27 });
+  const guardadas: [string, string, boolean][] = [
+    ['ｓｅｎｈａ boa', hashSenha('senha boa'), true],
+    ['senha ruim', hashSenha('senha boa'), false],
+    ['senha antiga', `scrypt$32768$8$1$${sal.toString('base64')}$${cara.toString('base64')}`, true],
+    ['', '!', false],
+    ['x', 'scrypt$16384$8$1$AAAA$', false],
+    ['x', 'scrypt$nada$8$1$AAAA$AAAA', false],
+  ];
+  for (const [senha, guardada, confere] of guardadas) expect(conferirSenha(senha, guardada), guardada).toBe(confere);
+});
+
+test('uma sessão vale até o prazo, e cada aparelho tem a sua', () => {
+  const ana = criar('Ana', 'ana@x.test');
+  expect(contas.autenticar(' ANA@X.test ', 'segredo bom')).toMatchObject({ ok: true, usuario: { id: ana.id } });
+  const recusa = { ok: false, erro: 'E-mail ou senha incorretos.' };
+  for (const senha of ['outra', undefined, {}]) expect(contas.autenticar('ana@x.test', senha)).toEqual(recusa);
+  expect(contas.autenticar('ninguem@x.test', 'segredo bom')).toEqual(recusa);
+
+  const celular = contas.criarSessao(ana.id, 'x'.repeat(500));
+  const mesa = contas.criarSessao(ana.id);
+  contas.encerrarSessao(celular.token);
+  expect([contas.usuarioPorToken(celular.token), contas.usuarioPorToken(mesa.token)?.id]).toEqual([undefined, ana.id]);
+  expect(db.prepare('SELECT count(*) AS n FROM sessoes WHERE token_hash = ?').get(mesa.token)).toEqual({ n: 0 });
+  agora += SESSAO_MS;
+  expect(contas.usuarioPorToken(mesa.token)).toBeUndefined();
+  expect(db.prepare('SELECT * FROM sessoes').all()).toEqual([]);
+});
+
+test('o link de senha vale uma vez, por uma hora, e derruba as sessões', () => {
+  const ana = criar('Ana', 'ana@x.test');
+  const { token: sessao } = contas.criarSessao(ana.id);
+  const pedir = () => contas.pedirRedefinicao('ANA@x.test')?.token;
+  const primeiro = pedir();
+  expect([pedir(), contas.pedirRedefinicao('x'), contas.pedirRedefinicao('bia@x.test')]).toEqual(
+    Array(3).fill(undefined),
+  );
+  agora += 60_000;
+  const segundo = pedir();
+  expect([primeiro, segundo].map((token) => contas.tokenRedefinicaoValido(token))).toEqual([false, true]);
+  expect(contas.redefinirSenha(segundo, 'curta')).toEqual({
+    ok: false,
+    erro: 'A senha precisa ter pelo menos 8 caracteres.',
+  });
+  expect(contas.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
+  const morto = { ok: false, erro: 'Esse link expirou ou já foi usado. Peça um novo.' };
+  expect(contas.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
+  expect(contas.usuarioPorToken(sessao)).toBeUndefined();
+  expect([contas.senhaConfere(ana.id, 'segredo bom'), contas.senhaConfere(ana.id, 'senha nova')]).toEqual([
+    false,
+    true,
+  ]);
+
+  // Um link usado não segura o próximo pedido.
+  const terceiro = pedir();
+  agora += REDEFINICAO_MS;
+  expect(contas.redefinirSenha(terceiro, 'senha nova')).toEqual(morto);
+  contas.limparSessoesExpiradas();
+  expect(db.prepare('SELECT * FROM tokens_email').all()).toEqual([]);
+});
+
+test('a biografia se arruma antes de ser medida', () => {
+  const { id } = criar('Ana');
+  const dizer = (texto: unknown) => {
+    const resultado = contas.definirBio(id, texto);
+    return resultado.ok ? resultado.usuario.bio : resultado.erro;
+  };
+  expect(dizer(' oi \t\r\n\r\n\r\n\r\rtchau\u0007 ')).toBe('oi\n\ntchau');
+  expect(dizer('🦆'.repeat(190))).toBe('🦆'.repeat(190));
+  expect(dizer('a'.repeat(191))).toBe('A biografia pode ter até 190 caracteres.');
+  expect(dizer(Array(9).fill('a').join('\n'))).toBe('No máximo 8 linhas.');
+  expect(dizer(' \n ')).toBeNull();
+});
+
+test('fundos, presentes e experiência seguem o que a conta conquistou', () => {
+  const ana = criar('Ana');
+  const bia = criar('Bia');
+  const vestir = (fundo: string | null) => {
+    const resultado = contas.definirFundo(ana.id, fundo);
+    return resultado.ok ? resultado.usuario.fundo : resultado.erro;
+  };
+  expect(['x', 'dragao', 'doador', 'ferro'].map(vestir)).toEqual([
+    'Esse fundo não existe.',
+    'Esse fundo é das Recompensas Quorbel.',
+    'Esse fundo é dos doadores oficiais do Quorbel.',
+    'Esse fundo libera no nível 2.',
+  ]);
+  expect(contas.ganharXp(ana.id, 300.9, -5)).toEqual({ xpAntes: 0, xp: 300, vozSegundos: 0 });
+  expect(contas.ganharXp('ninguém', 1, 1)).toBeUndefined();
+  expect(contas.darPresente(ana.id, 'dragao', bia.id)).toEqual({ ok: true });
+  expect(contas.darPresente(ana.id, 'dragao')).toEqual({ ok: false, erro: 'Essa pessoa já tem esse fundo.' });
+  expect(contas.darPresente(ana.id, 'ouro')).toEqual({ ok: false, erro: 'Esse presente não existe.' });
+  expect(['ferro', 'dragao', null].map(vestir)).toEqual(['ferro', 'dragao', null]);
+  db.prepare('DELETE FROM usuarios WHERE id = ?').run(bia.id);
+  expect(contas.presentesNaoVistos(ana.id)).toEqual([{ fundo: 'dragao', de: 'O Quorbel' }]);
+  contas.marcarPresentesVistos(ana.id);
+  expect([contas.presentesNaoVistos(ana.id), contas.especiaisDe(ana.id)]).toEqual([[], ['dragao']]);
+});
+
+test('status e Steam só aceitam o que existe', () => {
+  const { id } = criar('Ana');
+  expect(contas.definirStatus(id, 'Online')).toEqual({ ok: false, erro: 'Status inválido.' });
+  expect(contas.definirStatus('x', 'online')).toEqual({ ok: false, erro: 'Conta não encontrada.' });
+  expect([contas.definirStatus(id, 'invisivel').ok, contas.statusEscolhido(id)]).toEqual([true, 'invisivel']);
+  expect(contas.definirTagSteam(id, true)).toEqual({ ok: false, erro: 'Conecte a sua Steam primeiro.' });
+  contas.definirSteam(id, '765', 'n'.repeat(80));
+  expect(contas.steamIdsDe([id, ...Array.from({ length: 1200 }, String)])).toEqual(new Map([[id, '765']]));
+  expect(contas.definirSteam(id, null)).toMatchObject({ steamId: null, steamNome: null });
+});

@@ -1,0 +1,99 @@
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { novoId } from '../id.ts';
+import { codigoLivre } from './codigo.ts';
+import type { Conta } from './conta.ts';
+import { type PedidoDeCadastro, validarCadastro, validarNome } from './nomes.ts';
+import { ContasComRedefinicao } from './redefinicao.ts';
+import { hashSenha } from './senhas.ts';
+
+/** As cores com que contas e salas nascem. */
+export const CORES = ['#5865f2', '#3ba55c', '#faa61a', '#ed4245', '#eb459e', '#00a8fc', '#9b59b6', '#e67e22'] as const;
+
+export const corAoAcaso = (): string => CORES[Math.floor(Math.random() * CORES.length)] ?? CORES[0];
+
+interface NovaConta extends PedidoDeCadastro {
+  nomeCompleto?: string | null;
+  nascimento?: string | null;
+  termosAceitosEm?: number | null;
+}
+
+type NomeConsultado = { usuario: string; disponivel: boolean; ok: boolean; erro?: string };
+
+/** Criar uma conta e mudar o que a identifica. */
+export class ContasComRegistro extends ContasComRedefinicao {
+  /** Duas contas podem ter o mesmo nome: o código é que as distingue. */
+  criarUsuario(pedido: NovaConta): Resultado<{ usuario: Conta }> | (ReturnType<typeof falha> & { erros: string[] }) {
+    const { ok, erros, email, usuario, senha } = validarCadastro(pedido);
+    if (!ok) return falha(erros[0] ?? '', { erros });
+    if (this.idPorEmail(email)) return falha('Já existe uma conta com esse e-mail.');
+
+    const id = novoId();
+    const agora = this.now();
+    this.db
+      .prepare(
+        `INSERT INTO usuarios (id, email, usuario, senha_hash, cor, criado_em, visto_em, codigo,
+           nome_completo, nascimento, termos_aceitos_em)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(
+        id,
+        email,
+        usuario,
+        hashSenha(senha),
+        corAoAcaso(),
+        agora,
+        agora,
+        codigoLivre(this.db),
+        pedido.nomeCompleto ?? null,
+        pedido.nascimento ?? null,
+        pedido.termosAceitosEm ?? null,
+      );
+    return { ok: true, usuario: this.contaCerta(id) };
+  }
+
+  private nomeDeOutro(nome: string, exceto: string): boolean {
+    const igual = this.db
+      .prepare('SELECT 1 FROM usuarios WHERE usuario = ? COLLATE NOCASE AND id != ?')
+      .get(nome, exceto);
+    if (igual) return true;
+    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes do mesmo tamanho.
+    if (/^[ -~]*$/.test(nome)) return false;
+    const minusculo = nome.toLocaleLowerCase('pt-BR');
+    return this.db
+      .prepare<{ usuario: string }>('SELECT usuario FROM usuarios WHERE length(usuario) = ? AND id != ?')
+      .all([...nome].length, exceto)
+      .some(({ usuario }) => usuario.toLocaleLowerCase('pt-BR') === minusculo);
+  }
+
+  nomeDisponivel(nome: unknown, exceto = ''): NomeConsultado {
+    const regra = validarNome(nome);
+    if (!regra.ok) return { ...regra, disponivel: false };
+    const { usuario } = regra;
+    return this.nomeDeOutro(usuario, exceto)
+      ? { ok: true, disponivel: false, usuario, erro: 'Esse nome já está em uso. Tente outro.' }
+      : { ok: true, disponivel: true, usuario };
+  }
+
+  trocarNome(id: string, nome: unknown): Resultado<{ usuario: Conta }> {
+    const conta = this.buscarUsuario(id);
+    if (!conta) return falha('Conta não encontrada.');
+    const consulta = this.nomeDisponivel(nome, id);
+    if (!consulta.ok) return falha(consulta.erro ?? '');
+    // Antes de "em uso": nomes podem se repetir desde o cadastro, e o próprio nome continua sendo o próprio.
+    if (consulta.usuario === conta.usuario) return falha('Esse já é o seu nome.');
+    if (!consulta.disponivel) return falha(consulta.erro ?? '');
+    this.db.prepare('UPDATE usuarios SET usuario = ? WHERE id = ?').run(consulta.usuario, id);
+    return { ok: true, usuario: this.contaCerta(id) };
+  }
+
+  /** Os dados chegam conferidos; o primeiro aceite dos termos é o que fica. */
+  atualizarCadastro(id: string, dados: { nomeCompleto: string; nascimento: string }): Conta | undefined {
+    this.db
+      .prepare(
+        `UPDATE usuarios SET nome_completo = ?, nascimento = ?, termos_aceitos_em = ifnull(termos_aceitos_em, ?)
+         WHERE id = ?`,
+      )
+      .run(dados.nomeCompleto, dados.nascimento, this.now(), id);
+    return this.buscarUsuario(id);
+  }
+}

@@ -1,0 +1,74 @@
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { type Conta, ContasBase } from './conta.ts';
+import { limparEmail } from './nomes.ts';
+import { conferirSenha, hashSenha, hashToken, novoToken } from './senhas.ts';
+
+export const SESSAO_MS = 30 * 24 * 60 * 60 * 1000;
+const AGENTE_MAX = 200;
+
+const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha : '');
+
+/** Entrar, continuar dentro e sair. */
+export class ContasComSessoes extends ContasBase {
+  /** Para um e-mail sem conta custar o mesmo que uma senha errada. */
+  private readonly hashDeNinguem = hashSenha('ninguém entra com esta');
+
+  private hashDe(id: string | undefined): string | undefined {
+    if (!id) return undefined;
+    return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
+  }
+
+  autenticar(email: unknown, senha: unknown): Resultado<{ usuario: Conta }> {
+    const id = this.idPorEmail(limparEmail(email));
+    const confere = conferirSenha(comoSenha(senha), this.hashDe(id) ?? this.hashDeNinguem);
+    if (!id || !confere) return falha('E-mail ou senha incorretos.');
+    return { ok: true, usuario: this.contaCerta(id) };
+  }
+
+  senhaConfere(id: string, senha: unknown): boolean {
+    const hash = this.hashDe(id);
+    return hash !== undefined && conferirSenha(comoSenha(senha), hash);
+  }
+
+  /** O token só existe em claro nesta resposta. */
+  criarSessao(id: string, agente?: string): { token: string; expiraEm: number } {
+    const token = novoToken();
+    const agora = this.now();
+    const expiraEm = agora + SESSAO_MS;
+    this.db
+      .prepare('INSERT INTO sessoes (token_hash, usuario_id, criado_em, expira_em, agente) VALUES (?, ?, ?, ?, ?)')
+      .run(hashToken(token), id, agora, expiraEm, (agente ?? '').slice(0, AGENTE_MAX));
+    return { token, expiraEm };
+  }
+
+  usuarioPorToken(token: string | null | undefined): Conta | undefined {
+    if (!token) return undefined;
+    const sessao = this.db
+      .prepare<{ usuario_id: string; expira_em: number }>(
+        'SELECT usuario_id, expira_em FROM sessoes WHERE token_hash = ?',
+      )
+      .get(hashToken(token));
+    if (!sessao) return undefined;
+    if (sessao.expira_em <= this.now()) {
+      this.encerrarSessao(token);
+      return undefined;
+    }
+    return this.buscarUsuario(sessao.usuario_id);
+  }
+
+  encerrarSessao(token: string | null | undefined): void {
+    if (token) this.db.prepare('DELETE FROM sessoes WHERE token_hash = ?').run(hashToken(token));
+  }
+
+  encerrarTodasAsSessoes(id: string): void {
+    this.db.prepare('DELETE FROM sessoes WHERE usuario_id = ?').run(id);
+  }
+
+  /** Tira também os links de senha vencidos ou usados; responde quantas sessões saíram. */
+  limparSessoesExpiradas(): number {
+    const agora = this.now();
+    const { changes } = this.db.prepare('DELETE FROM sessoes WHERE expira_em <= ?').run(agora);
+    this.db.prepare('DELETE FROM tokens_email WHERE expira_em <= ? OR usado_em IS NOT NULL').run(agora);
+    return changes;
+  }
+}

@@ -1,0 +1,82 @@
+import nodemailer from 'nodemailer';
+import type { Configuracao } from '../config.ts';
+import { type Log, mensagemDe } from '../log.ts';
+
+export { emailRedefinirSenha, emailSenhaAlterada, escapar, type ModeloDeEmail } from './modelos.ts';
+
+export interface Mensagem {
+  para: string;
+  assunto: string;
+  texto: string;
+  html?: string;
+}
+
+/** O que o correio precisa de quem fala SMTP. */
+interface Transporte {
+  sendMail(mensagem: {
+    from: string | undefined;
+    to: { name: string; address: string };
+    subject: string;
+    text: string;
+    html?: string;
+  }): Promise<unknown>;
+}
+
+export interface Correio {
+  readonly configurado: boolean;
+  /** Diz se o servidor de e-mail aceitou; nunca falha. */
+  enviar(mensagem: Mensagem): Promise<boolean>;
+}
+
+export const SEM_CORREIO: Correio = { configurado: false, enviar: async () => false };
+
+interface Opcoes {
+  log: Log;
+  nodeEnv: string;
+  transporte?: Transporte;
+}
+
+export function criarCorreio(smtp: Configuracao['smtp'], { log, nodeEnv, transporte }: Opcoes): Correio {
+  const emProducao = nodeEnv === 'production';
+  const configurado = Boolean(transporte || smtp.host);
+  let cliente = transporte;
+
+  function conectar(): Transporte {
+    cliente ??= nodemailer.createTransport({
+      host: smtp.host,
+      port: smtp.port,
+      secure: smtp.secure,
+      auth: smtp.user ? { user: smtp.user, pass: smtp.pass } : undefined,
+      connectionTimeout: 10_000,
+      greetingTimeout: 10_000,
+      socketTimeout: 20_000,
+    });
+    return cliente;
+  }
+
+  async function enviar({ para, assunto, texto, html }: Mensagem): Promise<boolean> {
+    if (!configurado) {
+      if (emProducao) log('warn', 'e-mail não enviado: SMTP não configurado', { assunto });
+      else log('info', 'SMTP não configurado — e-mail que seria enviado', { para, assunto, texto });
+      return false;
+    }
+    try {
+      await conectar().sendMail({
+        from: smtp.from || smtp.user || undefined,
+        // Como registro, e não como linha: um endereço com vírgula viraria outros destinatários.
+        to: { name: '', address: para },
+        subject: assunto,
+        text: texto,
+        html,
+      });
+      return true;
+    } catch (falha) {
+      const err = mensagemDe(falha);
+      // Servidores de e-mail repetem o endereço na recusa; em produção ele não vai para o log.
+      log('error', 'falha ao enviar e-mail', { assunto, err: emProducao ? err.replaceAll(para, '…') : err });
+      return false;
+    }
+  }
+
+  return { configurado, enviar };
+}
