@@ -1,3 +1,84 @@
-import { criarLog } from './shared/log.ts';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { fileURLToPath } from 'node:url';
+import { montar } from './server/montagem.ts';
+import { conectarRedis } from './server/tempo-real.ts';
+import { loadConfig } from './shared/config.ts';
+import { versao } from './shared/db/index.ts';
+import { criarLog, mensagemDe, pilhaDe } from './shared/log.ts';
 
-export const log = criarLog(process.env.NODE_ENV === 'production');
+/** O tempo para os clientes saírem sozinhos, antes de a conexão cair. */
+const SAIDA_DOS_CLIENTES_MS = 1500;
+const SAIDA_FORCADA_MS = 10_000;
+
+export const config = loadConfig();
+export const log = criarLog(config.nodeEnv === 'production');
+const principal = process.argv[1] === fileURLToPath(import.meta.url);
+let encerrando = false;
+
+const montagem = montar(config, log, () => encerrando);
+export const { app, server, io, db, contas, voz, transmissoes, correio, estatisticas } = montagem;
+
+process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
+
+export async function listen(): Promise<Server> {
+  await conectarRedis(io, config.redisUrl, log);
+  return new Promise((pronto) => {
+    server.on('error', (falha: NodeJS.ErrnoException) => {
+      if (falha.code === 'EADDRINUSE') log('warn', `porta ${config.port} já em uso — assumindo servidor ativo`);
+      else log('error', 'erro no servidor', { err: pilhaDe(falha) });
+      // Dentro do aplicativo, a porta ocupada quer dizer que já há um servidor; sozinho, é o fim.
+      if (principal && !server.listening) process.exit(1);
+    });
+    server.listen(config.port, config.host, () => {
+      const { port } = server.address() as AddressInfo;
+      log('info', `Quorbel ouvindo em http://${config.host}:${port}`, {
+        socketPath: config.socketPath,
+        version: config.version,
+        banco: config.dbPath,
+        schema: versao(db),
+        origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(qualquer)'],
+        turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
+        musica: 'desligada',
+        email: correio.configurado ? 'smtp' : 'desligado',
+        doacoes: 'pix manual',
+      });
+      pronto(server);
+    });
+  });
+}
+
+/** A saída em ordem, com a versão nova já no ar ao lado desta. */
+export function shutdown(sinal: string): void {
+  if (encerrando) return;
+  encerrando = true;
+  log('info', `recebi ${sinal} — encerrando`);
+  for (const relogio of montagem.relogios) relogio.parar();
+  io.emit('servidor:trocando');
+
+  setTimeout(() => {
+    log('warn', 'encerramento forçado após timeout');
+    process.exit(0);
+  }, SAIDA_FORCADA_MS).unref();
+  setTimeout(async () => {
+    // Uma conexão parada segura o servidor aberto; a que termina um pedido agora também vira uma.
+    const ociosas = setInterval(() => server.closeIdleConnections(), 50);
+    await io.close();
+    clearInterval(ociosas);
+    try {
+      db.close();
+    } catch {
+      // O que importava já está gravado.
+    }
+    log('info', 'encerrado');
+    process.exit(0);
+  }, SAIDA_DOS_CLIENTES_MS);
+}
+
+if (principal) {
+  for (const sinal of ['SIGTERM', 'SIGINT']) process.on(sinal, () => shutdown(sinal));
+  listen().catch((falha) => {
+    log('error', 'falha ao subir', { err: mensagemDe(falha) });
+    process.exit(1);
+  });
+}

@@ -1,25 +1,23 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { basename, dirname, join, relative } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
 export const RAIZ = dirname(dirname(fileURLToPath(import.meta.url)));
+const PUBLICO = join(RAIZ, 'public');
 
-/** Cada página pode ter uma entrada de código (js/NOME.ts) e uma de estilo (css/NOME.css), com o nome dela. */
+/** O que as páginas pedem: cada `js/NOME.js` vem de um `js/NOME.ts`, e cada `css/NOME.css` junta as folhas que importa. */
 function entradasDasPaginas() {
-  const publico = join(RAIZ, 'public');
-  const paginas = readdirSync(publico).filter((nome) => nome.endsWith('.html'));
-  return paginas
-    .map((nome) => basename(nome, '.html'))
-    .flatMap((nome) => [join(publico, 'js', `${nome}.ts`), join(publico, 'css', `${nome}.css`)])
-    .filter(existsSync);
+  const paginas = readdirSync(PUBLICO).filter((nome) => nome.endsWith('.html'));
+  const pedidos = paginas.flatMap(
+    (nome) => readFileSync(join(PUBLICO, nome), 'utf8').match(/\b(js|css)\/[\w-]+\.\1\b/g) ?? [],
+  );
+  return [...new Set(pedidos)].map((pedido) => `public/${pedido.replace(/\.js$/, '.ts')}`);
 }
 
 const COMUM = {
   absWorkingDir: RAIZ,
   bundle: true,
-  sourcemap: true,
   logLevel: 'warning',
-  metafile: true,
 };
 
 /** O servidor sai num módulo só: o catálogo de fundos é mudado em execução, e duas cópias dele se desencontrariam. */
@@ -31,11 +29,13 @@ const SERVIDOR = {
   format: 'esm',
   target: 'node20',
   packages: 'external',
+  sourcemap: true,
 };
 
-const paginas = () => ({
+const paginas = (sourcemap) => ({
   ...COMUM,
-  entryPoints: entradasDasPaginas().map((caminho) => relative(RAIZ, caminho)),
+  sourcemap,
+  entryPoints: entradasDasPaginas(),
   outbase: 'public',
   outdir: 'dist/web',
   chunkNames: 'shared/client/[name]-[hash]',
@@ -50,7 +50,7 @@ const paginas = () => ({
 /** Constrói servidor e páginas em `dist/`; `aoMudar` liga a vigia e é chamada depois de cada nova construção. */
 export async function construir({ aoMudar } = {}) {
   const esbuild = await import('esbuild');
-  const opcoes = [SERVIDOR, paginas()];
+  const opcoes = [SERVIDOR, paginas(Boolean(aoMudar))];
   if (!aoMudar) return Promise.all(opcoes.map((opcao) => esbuild.build(opcao)));
 
   const aviso = {

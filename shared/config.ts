@@ -53,6 +53,7 @@ export function loadConfig(env: Ambiente = process.env) {
     publicUrl: limpo('PUBLIC_URL').replace(/\/+$/, ''),
     pushContato: limpo('PUSH_CONTATO'),
     contatoEmail: limpo('CONTATO_EMAIL'),
+    responsavel: limpo('RESPONSAVEL'),
     fundadorEmail: limpo('FUNDADOR_EMAIL').toLowerCase(),
     redisUrl: texto('REDIS_URL'),
     version: texto('APP_VERSION', texto('npm_package_version', 'dev')),

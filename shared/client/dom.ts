@@ -19,3 +19,12 @@ export function el<Nome extends keyof HTMLElementTagNameMap>(
   elemento.append(...conteudo.filter((parte): parte is Node | string => typeof parte === 'string' || Boolean(parte)));
   return elemento;
 }
+
+/** Um elemento fixo da página. Se ele não está lá, a página e o código não são do mesmo par. */
+export function porId(id: string): HTMLElement;
+export function porId<Elemento extends HTMLElement>(id: string, tipo: new () => Elemento): Elemento;
+export function porId(id: string, tipo: new () => HTMLElement = HTMLElement): HTMLElement {
+  const elemento = document.getElementById(id);
+  if (!(elemento instanceof tipo)) throw new Error(`a página não tem #${id}`);
+  return elemento;
+}

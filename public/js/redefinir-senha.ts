@@ -1,0 +1,98 @@
+import { BASE, quorbelApi } from '../../shared/client/api.ts';
+import { porId } from '../../shared/client/dom.ts';
+
+const CHAVE = 'quorbel.redefinir';
+const LEVAR_MS = 1800;
+
+/** O segredo sai do endereço antes de qualquer outra coisa; a aba o guarda só para sobreviver a um recarregar. */
+function lerToken(): string | null {
+  const doLink = new URLSearchParams(location.hash.slice(1)).get('token');
+  if (doLink) history.replaceState(null, '', location.pathname + location.search);
+  try {
+    if (doLink) sessionStorage.setItem(CHAVE, doLink);
+    return doLink ?? sessionStorage.getItem(CHAVE);
+  } catch {
+    return doLink;
+  }
+}
+
+function esquecerToken(): void {
+  try {
+    sessionStorage.removeItem(CHAVE);
+  } catch {
+    // Sem armazenamento não ficou nada guardado.
+  }
+}
+
+const token = lerToken();
+const [titulo, subtitulo, alerta] = [porId('titulo'), porId('subtitulo'), porId('alerta')];
+const formulario = porId('formulario', HTMLFormElement);
+const [senha, confirmacao] = [porId('senha', HTMLInputElement), porId('confirmacao', HTMLInputElement)];
+const enviar = porId('enviar', HTMLButtonElement);
+const mostrar = porId('mostrar', HTMLButtonElement);
+
+function falhar(texto: string): void {
+  alerta.textContent = texto;
+  alerta.hidden = false;
+}
+
+function linkInvalido(): void {
+  esquecerToken();
+  formulario.hidden = true;
+  titulo.textContent = 'Link expirado';
+  subtitulo.textContent =
+    'Este link já foi usado ou passou do prazo de 1 hora. Peça um novo e use o e-mail mais recente.';
+  porId('pedir-novo').hidden = false;
+}
+
+async function conferir(): Promise<void> {
+  if (!token) {
+    linkInvalido();
+    titulo.textContent = 'Link incompleto';
+    subtitulo.textContent = 'Abra o link direto do e-mail, sem cortar nenhuma parte. Se não der, peça um novo.';
+    return;
+  }
+  try {
+    if (!(await quorbelApi.conferirLinkSenha(token))) return linkInvalido();
+    subtitulo.textContent = 'Escolha uma senha que você não usa em outro lugar.';
+    formulario.hidden = false;
+    senha.focus();
+  } catch (erro) {
+    subtitulo.textContent = 'Não foi possível conferir o link.';
+    falhar((erro as Error).message);
+  }
+}
+
+mostrar.addEventListener('click', () => {
+  const visivel = senha.type === 'password';
+  for (const campo of [senha, confirmacao]) campo.type = visivel ? 'text' : 'password';
+  mostrar.textContent = visivel ? 'Ocultar' : 'Mostrar';
+  mostrar.setAttribute('aria-label', `${mostrar.textContent} senha`);
+});
+
+formulario.addEventListener('submit', async (evento) => {
+  evento.preventDefault();
+  alerta.hidden = true;
+  if (senha.value.length < 8) return falhar('A senha precisa ter pelo menos 8 caracteres.');
+  if (senha.value !== confirmacao.value) return falhar('As duas senhas não são iguais.');
+  enviar.disabled = true;
+  enviar.textContent = 'Salvando…';
+  try {
+    await quorbelApi.redefinirSenha(token ?? '', senha.value);
+  } catch (erro) {
+    enviar.disabled = false;
+    enviar.textContent = 'Salvar nova senha';
+    const { message } = erro as Error;
+    return /expirou|já foi usado/i.test(message) ? linkInvalido() : falhar(message);
+  }
+  esquecerToken();
+  formulario.hidden = true;
+  titulo.textContent = 'Senha nova salva';
+  subtitulo.textContent = 'Por segurança, você saiu de todos os outros aparelhos.';
+  const sucesso = porId('sucesso');
+  sucesso.textContent = 'Tudo certo! Levando você para as suas salas…';
+  sucesso.hidden = false;
+  setTimeout(() => location.replace(`${BASE}/app`), LEVAR_MS);
+});
+
+conferir();

@@ -1,0 +1,54 @@
+import { createServer } from 'node:http';
+import express from 'express';
+import type { Configuracao } from '../shared/config.ts';
+import { Contas } from '../shared/contas/index.ts';
+import { criarCorreio } from '../shared/correio/index.ts';
+import { abrir } from '../shared/db/index.ts';
+import { Estatisticas } from '../shared/estatisticas.ts';
+import * as fundador from '../shared/fundador.ts';
+import type { Log } from '../shared/log.ts';
+import { aCada } from '../shared/relogio.ts';
+import { Transmissoes } from '../shared/streams.ts';
+import { Voz } from '../shared/voz.ts';
+import { criarGanchos } from './ganchos.ts';
+import { montarHttp } from './http.ts';
+import { montarRotas } from './rotas/index.ts';
+import { criarTempoReal } from './tempo-real.ts';
+
+/** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
+export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+  const db = abrir(config.dbPath);
+  const contas = new Contas(db);
+  const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
+  fundador.configurar({ db, email: config.fundadorEmail });
+  if (config.fundadorEmail && !fundador.id()) {
+    log('warn', 'FUNDADOR_EMAIL ainda não tem conta: cadastre-a antes de abrir o endereço ao público');
+  }
+  if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
+
+  const voz = new Voz({ canalDoMembro: () => null });
+  const transmissoes = new Transmissoes({
+    ehMembro: () => false,
+    estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
+    gracaMs: config.rooms.hostGraceMs,
+  });
+
+  const app = express();
+  app.disable('x-powered-by');
+  // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
+  app.set('trust proxy', config.trustProxy ? 1 : false);
+  const server = createServer(app);
+  const io = criarTempoReal(server, config);
+  const { ganchos } = criarGanchos(io);
+  const { router } = montarRotas({ contas, config, log, correio, ganchos });
+
+  const estatisticas = new Estatisticas({
+    db,
+    aoVivo: () => ({ emVoz: voz.estatisticas().emVoz, transmissoes: transmissoes.estatisticas().transmissoes }),
+  });
+  const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const relogios = [aCada(60_000, () => estatisticas.amostrar(), amostra)];
+  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
+
+  return { app, server, io, db, contas, voz, transmissoes, correio, estatisticas, relogios };
+}

@@ -1,0 +1,75 @@
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import express, { type Request, type Response, Router } from 'express';
+import type { Configuracao } from '../shared/config.ts';
+import { escapar } from '../shared/correio/modelos.ts';
+import { RAIZ } from './raiz.ts';
+
+const PUBLICO = join(RAIZ, 'public');
+/** O código e os estilos construídos, nos endereços em que as páginas os pedem. */
+const CONSTRUIDO = join(RAIZ, 'dist', 'web');
+
+/** Cada endereço com a sua página. As de entrada são uma só, que escolhe o modo pelo endereço. */
+const PAGINAS = {
+  '/': 'index',
+  '/app': 'index',
+  '/entrar': 'entrar',
+  '/cadastrar': 'entrar',
+  '/esqueci-senha': 'entrar',
+  '/redefinir-senha': 'redefinir-senha',
+  '/privacidade': 'privacidade',
+  '/termos': 'termos',
+} as const;
+
+const SEM_CACHE_LONGO = /\.(html|js|css|map)$/i;
+
+/** Páginas e códigos não têm versão no nome: um cache longo misturaria velhos e novos depois de uma troca. */
+function comCache(res: Response, caminho: string): void {
+  res.setHeader('Cache-Control', SEM_CACHE_LONGO.test(caminho) ? 'no-cache' : 'public, max-age=86400');
+}
+
+const arquivos = (pasta: string) =>
+  express.static(pasta, { index: false, redirect: false, cacheControl: false, setHeaders: comCache });
+
+/**
+ * Os endereços dentro das páginas são relativos à raiz da aplicação, que o servidor não conhece atrás de um
+ * proxy. Uma página respondida mais fundo ganha uma base também relativa, que vale com e sem prefixo.
+ */
+function baseDe({ path }: Request): string {
+  const profundidade = path.split('/').length - 2;
+  return profundidade > 0 ? `<base href="${'../'.repeat(profundidade)}">` : '';
+}
+
+export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
+  const textos = {
+    '{{responsavel}}': responsavel || 'o operador deste servidor',
+    '{{contato}}': contatoEmail || 'o contato divulgado pelo operador',
+  };
+
+  function enviar(req: Request, res: Response, pagina: string): void {
+    const caminho = join(PUBLICO, `${pagina}.html`);
+    let html = readFileSync(caminho, 'utf8').replace('<head>', `<head>${baseDe(req)}`);
+    for (const [marca, texto] of Object.entries(textos)) html = html.replaceAll(marca, escapar(texto));
+    if (!res.hasHeader('Cache-Control')) res.setHeader('Cache-Control', 'no-cache');
+    res.setHeader('Last-Modified', statSync(caminho).mtime.toUTCString());
+    res.type('html').send(html);
+  }
+
+  const rotas = Router({ strict: true });
+  // A página que troca a senha carrega um segredo no endereço: não fica em cache nem conta de onde veio.
+  rotas.get('/redefinir-senha', (_req, res, seguir) => {
+    res.setHeader('Cache-Control', 'no-store');
+    res.setHeader('Referrer-Policy', 'no-referrer');
+    seguir();
+  });
+  for (const [endereco, pagina] of Object.entries(PAGINAS)) {
+    rotas.get(endereco, (req, res) => enviar(req, res, pagina));
+  }
+  // Pelo nome do arquivo a página sai igual, com os mesmos textos preenchidos.
+  for (const pagina of new Set(Object.values(PAGINAS))) {
+    rotas.get(`/${pagina}.html`, (req, res) => enviar(req, res, pagina));
+  }
+  rotas.use((req, _res, seguir) => (/\.ts$/i.test(req.path) ? seguir('router') : seguir()));
+  rotas.use(arquivos(CONSTRUIDO), arquivos(PUBLICO));
+  return { rotas, enviar };
+}

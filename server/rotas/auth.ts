@@ -1,0 +1,136 @@
+import type { Request, Response } from 'express';
+import { conferirDados } from '../../shared/client/cadastro.ts';
+import { type Leitor, texto } from '../../shared/client/protocolo/campos.ts';
+import { type Conta, emailValido, REDEFINICAO_MS } from '../../shared/contas/index.ts';
+import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
+import type { Contexto } from './index.ts';
+import { criado, recusar } from './resposta.ts';
+import { COOKIE, cookieSeguro } from './sessao.ts';
+
+const RESPOSTA_ESQUECI =
+  'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
+
+const comoVeio: Leitor<unknown> = (valor) => valor;
+
+/** Criar conta, entrar, sair e recuperar a senha. */
+export function ligarAuth({ quadro, contas, config, log, correio, limites, ganchos, publico }: Contexto): void {
+  const { aberta, nossa, daConta, banida } = quadro;
+
+  /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
+  function entrarNa(conta: Conta, req: Request, res: Response) {
+    const { token, expiraEm } = contas.criarSessao(conta.id, req.get('user-agent'));
+    res.cookie(COOKIE, token, {
+      httpOnly: true,
+      secure: cookieSeguro(config),
+      sameSite: 'lax',
+      path: '/',
+      maxAge: expiraEm - Date.now(),
+    });
+    return { usuario: publico(conta), token };
+  }
+
+  /** A base dos links que saem por e-mail. Em produção, nunca o `Host`: quem escolhe esse é o cliente. */
+  function baseDosLinks(req: Request): string | null {
+    if (config.publicUrl) return config.publicUrl;
+    return config.nodeEnv === 'production' ? null : `${req.protocol}://${req.get('host')}`;
+  }
+
+  const cadastro = {
+    email: texto,
+    usuario: texto,
+    senha: texto,
+    nomeCompleto: texto,
+    nascimento: texto,
+    aceite: comoVeio,
+  };
+  aberta.post('/auth/cadastrar', cadastro, ({ dados, ip, req, res }) => {
+    const cheio = limites.cadastro(ip);
+    if (cheio) return cheio;
+    const conferidos = conferirDados(dados);
+    if (!conferidos.ok) return recusar(400, conferidos.erro, { menor: conferidos.menor === true });
+    const { nomeCompleto, nascimento } = conferidos;
+    const criada = contas.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
+    if (!criada.ok) return recusar(400, criada.erro, 'erros' in criada ? { erros: criada.erros } : {});
+    log('info', 'conta criada', { usuario: criada.usuario.usuario });
+    return criado(entrarNa(criada.usuario, req, res));
+  });
+
+  aberta.post('/auth/entrar', { email: texto, senha: texto }, ({ dados, ip, req, res }) => {
+    const cheio = limites.login(ip);
+    if (cheio) return cheio;
+    const entrada = contas.autenticar(dados.email, dados.senha);
+    if (!entrada.ok) return recusar(401, entrada.erro);
+    const recusa = banida(entrada.usuario);
+    if (recusa) return recusa;
+    contas.marcarVisto(entrada.usuario.id);
+    return entrarNa(entrada.usuario, req, res);
+  });
+
+  daConta.postSemMarca('/auth/sair', {}, ({ token, res }) => {
+    contas.encerrarSessao(token);
+    res.clearCookie(COOKIE, { path: '/' });
+    return { ok: true };
+  });
+
+  daConta.get('/auth/eu', {}, ({ conta }) => ({ usuario: publico(conta) }));
+
+  nossa.post('/auth/esqueci', { email: texto }, ({ dados, ip, req, depois }) => {
+    const cheio = limites.esqueci(ip);
+    if (cheio) return cheio;
+    if (!emailValido(dados.email)) return recusar(400, 'Digite um e-mail válido.');
+    const base = baseDosLinks(req);
+    if (!base) {
+      log('error', 'PUBLIC_URL não configurado: não há como montar o link de redefinição');
+      return recusar(503, 'A recuperação de senha está indisponível no momento.');
+    }
+    // Tudo o que depende de haver uma conta vem depois da resposta: nem a demora pode contar.
+    depois(async () => {
+      const pedido = contas.pedirRedefinicao(dados.email);
+      if (!pedido) return;
+      const { usuario, token } = pedido;
+      const link = `${base}/redefinir-senha#token=${token}`;
+      const minutos = Math.round(REDEFINICAO_MS / 60_000);
+      const enviado = await correio.enviar({
+        para: usuario.email,
+        ...emailRedefinirSenha({ usuario: usuario.usuario, link, minutos }),
+      });
+      if (enviado) log('info', 'link de redefinição enviado', { usuario: usuario.usuario });
+    });
+    return { ok: true, mensagem: RESPOSTA_ESQUECI };
+  });
+
+  nossa.post(
+    '/auth/redefinir/conferir',
+    { token: texto },
+    ({ dados, ip }) => limites.login(ip) ?? { valido: contas.tokenRedefinicaoValido(dados.token) },
+  );
+
+  nossa.post('/auth/redefinir', { token: texto, senha: texto }, ({ dados, ip, req, res, depois }) => {
+    const cheio = limites.login(ip);
+    if (cheio) return cheio;
+    const trocada = contas.redefinirSenha(dados.token, dados.senha);
+    if (!trocada.ok) return recusar(400, trocada.erro);
+    const { usuario } = trocada;
+    ganchos.aoEncerrarConta(usuario.id);
+    const recusa = banida(usuario);
+    if (recusa) return recusa;
+    contas.marcarVisto(usuario.id);
+    log('info', 'senha redefinida', { usuario: usuario.usuario });
+    const base = baseDosLinks(req);
+    if (base) {
+      const modelo = emailSenhaAlterada({ usuario: usuario.usuario, link: `${base}/esqueci-senha` });
+      depois(() => correio.enviar({ para: usuario.email, ...modelo }));
+    }
+    return entrarNa(usuario, req, res);
+  });
+
+  daConta.post('/conta/cadastro', { nomeCompleto: texto, nascimento: texto, aceite: comoVeio }, ({ conta, dados }) => {
+    const conferidos = conferirDados(dados);
+    if (!conferidos.ok) {
+      const menor = conferidos.menor === true;
+      return recusar(menor ? 403 : 400, conferidos.erro, { menor });
+    }
+    const atualizada = contas.atualizarCadastro(conta.id, conferidos);
+    return { usuario: publico(atualizada ?? conta) };
+  });
+}

@@ -1,0 +1,44 @@
+import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
+import type { Conta, Contas } from '../../shared/contas/index.ts';
+import * as fundador from '../../shared/fundador.ts';
+import { cadastroIncompleto } from './quadro.ts';
+
+/** O registro da conta como só a dona vê. Sai daqui e de nenhum outro lugar. */
+export const criarPublico =
+  (contas: Contas) =>
+  (conta: Conta): ContaPropria => ({
+    id: conta.id,
+    usuario: conta.usuario,
+    codigo: conta.codigo,
+    cor: conta.cor,
+    email: conta.email,
+    avatar: conta.avatar,
+    // Capa e som de entrada são de quem já doou, mesmo com o arquivo guardado.
+    capa: conta.doadorEm ? conta.capa : null,
+    somEntrada: conta.doadorEm ? conta.somEntrada : null,
+    status: conta.status || 'online',
+    xp: conta.xp,
+    vozSegundos: conta.vozSegundos,
+    fundo: conta.fundo,
+    bio: conta.bio,
+    atividadeVisivel: conta.atividadeVisivel !== 0,
+    doou: conta.doadorEm !== null,
+    doadorTag: conta.doadorEm !== null && conta.doadorTag === 1,
+    doadorNivel: conta.doadorNivel,
+    doadorCentavos: conta.doadorCentavos,
+    admin: false,
+    fundador: fundador.eh(conta.id),
+    nomeCompleto: conta.nomeCompleto,
+    nascimento: conta.nascimento,
+    cadastroIncompleto: cadastroIncompleto(conta),
+    steam: Boolean(conta.steamId),
+    steamConta: conta.steamId ? { id: conta.steamId, nome: conta.steamNome } : null,
+    steamTag: Boolean(conta.steamId) && conta.steamMostrar === 1,
+    parceiro: conta.parceiroEm !== null,
+    feedbacksNovos: 0,
+    especiais: contas.especiaisDe(conta.id),
+    presentesNovos: contas.presentesNaoVistos(conta.id),
+    lojaNovidades: [],
+    evento: null,
+    pontos: conta.pontos,
+  });

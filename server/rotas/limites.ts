@@ -1,0 +1,41 @@
+import type { Configuracao } from '../../shared/config.ts';
+import { TokenBucket } from '../../shared/limite.ts';
+import { type Resposta, recusar } from './resposta.ts';
+
+const CALMA = 'Calma aí. Tente de novo em instantes.';
+const ENVIOS = 'Muitos envios seguidos. Espere um pouco.';
+
+/** Cada limite da API: quantos de uma vez, quantos por segundo depois, e o que dizer quando acaba. */
+const tabela = ({ limits }: Configuracao) =>
+  ({
+    escrita: [limits.escritaBurst, limits.escritaPerSec, CALMA],
+    login: [limits.loginBurst, limits.loginPerSec, 'Muitas tentativas. Espere um pouco.'],
+    cadastro: [limits.cadastroBurst, limits.cadastroPerSec, 'Muitas contas criadas desse endereço. Tente mais tarde.'],
+    esqueci: [limits.esqueciBurst, limits.esqueciPerSec, 'Muitos pedidos. Espere alguns minutos e tente de novo.'],
+    exportar: [3, 0.01, 'Você acabou de baixar seus dados. Tente de novo daqui a pouco.'],
+    conviteAmigo: [15, 0.1, 'Muitos convites seguidos. Espere um pouco.'],
+    busca: [20, 1, 'Muitas buscas seguidas. Espere um instante.'],
+    envio: [12, 0.3, ENVIOS],
+    upload: [12, 0.3, ENVIOS],
+    midia: [10, 0.3, 'Muitas trocas seguidas. Espere um pouco.'],
+  }) as const satisfies Record<string, readonly [number, number, string]>;
+
+type NomeDoLimite = keyof ReturnType<typeof tabela>;
+
+/** Gasta uma ficha da chave; a recusa pronta quando não há mais. */
+export type Limite = (chave: string) => Resposta | null;
+export type Limites = Record<NomeDoLimite, Limite> & { varrer(): void };
+
+export function criarLimites(config: Configuracao): Limites {
+  const baldes: TokenBucket[] = [];
+  const limites = Object.entries(tabela(config)).map(([nome, [capacity, refillPerSec, texto]]) => {
+    const balde = new TokenBucket({ capacity, refillPerSec });
+    baldes.push(balde);
+    const limite: Limite = (chave) => (balde.take(chave).allowed ? null : recusar(429, texto));
+    return [nome, limite];
+  });
+  const varrer = () => {
+    for (const balde of baldes) balde.sweep();
+  };
+  return { ...(Object.fromEntries(limites) as Record<NomeDoLimite, Limite>), varrer };
+}

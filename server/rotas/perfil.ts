@@ -1,0 +1,42 @@
+import { texto } from '../../shared/client/protocolo/campos.ts';
+import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
+import { type Conta, STATUS } from '../../shared/contas/index.ts';
+import type { Contexto } from './index.ts';
+import { recusar } from './resposta.ts';
+
+/** O que cada pessoa muda no próprio perfil. */
+export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico }: Contexto): void {
+  /** Quem convive com a pessoa vê a mudança na hora. */
+  function anunciar(mudanca: Resultado<{ usuario: Conta }>) {
+    if (!mudanca.ok) return recusar(400, mudanca.erro);
+    ganchos.aoMudarPerfil(mudanca.usuario.id);
+    return { usuario: publico(mudanca.usuario) };
+  }
+
+  daConta.get('/perfil/nome/disponivel', { nome: texto }, ({ conta, dados }) => {
+    const { ok, disponivel, erro, usuario } = contas.nomeDisponivel(dados.nome, conta.id);
+    const atual = usuario === conta.usuario;
+    return { ok, disponivel: disponivel && !atual, atual, erro: erro ?? null, usuario };
+  });
+
+  daConta.post('/perfil/nome', { usuario: texto }, ({ conta, dados }) => {
+    const mudanca = contas.trocarNome(conta.id, dados.usuario);
+    if (mudanca.ok) log('info', 'nome alterado', { de: conta.usuario, para: mudanca.usuario.usuario });
+    return anunciar(mudanca);
+  });
+
+  daConta.post('/perfil/status', { status: texto }, ({ conta, dados }) => {
+    const mudanca = contas.definirStatus(conta.id, dados.status ?? '');
+    if (!mudanca.ok) return recusar(400, mudanca.erro, { status: STATUS });
+    const { usuario, status } = mudanca.usuario;
+    ganchos.aoTrocarStatus(conta.id, status);
+    log('info', 'status alterado', { usuario, status });
+    return { usuario: publico(mudanca.usuario) };
+  });
+
+  daConta.post('/perfil/bio', { bio: texto }, ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
+
+  daConta.post('/perfil/fundo', { fundo: texto }, ({ conta, dados }) =>
+    anunciar(contas.definirFundo(conta.id, dados.fundo)),
+  );
+}

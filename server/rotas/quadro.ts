@@ -1,0 +1,159 @@
+import express, { type NextFunction, type Request, type Response, Router } from 'express';
+import { type Lido, ler, type Tabela } from '../../shared/client/protocolo/campos.ts';
+import type { Configuracao } from '../../shared/config.ts';
+import type { Conta, Contas } from '../../shared/contas/index.ts';
+import { type Log, mensagemDe } from '../../shared/log.ts';
+import type { Limites } from './limites.ts';
+import { Resposta, recusar } from './resposta.ts';
+import { tokenDaRequisicao } from './sessao.ts';
+
+type Metodo = 'get' | 'post' | 'patch' | 'delete';
+type Promessa<T> = T | Promise<T>;
+/** Um objeto responde 200; uma `Resposta` diz o seu status; nada quer dizer que a rota já respondeu. */
+type Respondido = Resposta | object | undefined;
+
+export interface Pedido<T extends Tabela = Tabela> {
+  /** O corpo, ou a pergunta do endereço num GET, lido pela tabela da rota. */
+  dados: Lido<T>;
+  /** Os pedaços do caminho. */
+  de: Record<string, string>;
+  ip: string;
+  req: Request;
+  res: Response;
+  /** O que quem pediu não precisa esperar. */
+  depois(tarefa: () => unknown): void;
+}
+
+export interface PedidoDaConta<T extends Tabela = Tabela> extends Pedido<T> {
+  conta: Conta;
+  token: string;
+}
+
+/** Os poucos caminhos que uma conta sem os dados cadastrais ainda usa. */
+const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/auth/sair', '/conta/cadastro', '/conta/dados', '/conta']);
+
+/** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
+const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?$/;
+
+export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
+  !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
+
+/** Quem pode banir uma conta do serviço inteiro; sem ninguém, não há banidos. */
+export interface Banimentos {
+  banimento(usuarioId: string): string | null | undefined;
+}
+
+interface Opcoes {
+  contas: Contas;
+  comunidade?: Banimentos | null;
+  config: Configuracao;
+  limites: Limites;
+  log: Log;
+}
+
+const temMarca = (req: Request): boolean => req.get('x-quorbel') === '1';
+const semMarca = () => recusar(403, 'Requisição inválida.');
+
+export function criarQuadro({ contas, comunidade, config, limites, log }: Opcoes) {
+  const router = Router();
+  const lerJson = express.json({ limit: 65_536 });
+  router.use((req, res, seguir) =>
+    req.method === 'POST' && CORPO_CRU.test(req.path) ? seguir() : lerJson(req, res, seguir),
+  );
+
+  const avisoBanida = `Esta conta foi banida por violar os Termos de Uso do Quorbel.${
+    config.contatoEmail && ` Se acha que foi um engano, escreva para ${config.contatoEmail}.`
+  }`;
+  /** A recusa pronta de uma conta banida, ou nada. */
+  const banida = (conta: Conta): Resposta | null =>
+    comunidade?.banimento(conta.id) === 'conta' ? recusar(403, avisoBanida, { codigo: 'banida' }) : null;
+
+  function depois(tarefa: () => unknown): void {
+    Promise.resolve()
+      .then(tarefa)
+      .catch((falha) => log('error', 'falha depois da resposta', { err: mensagemDe(falha) }));
+  }
+
+  function responder(res: Response, respondido: Respondido): void {
+    if (respondido === undefined) return;
+    if (respondido instanceof Resposta) res.status(respondido.status).json(respondido.corpo);
+    else res.json(respondido);
+  }
+
+  /** Um pedido com os campos lidos; a resposta é o que a função devolver, agora ou depois. */
+  function atender<T extends Tabela, P extends Pedido<T>>(
+    tabela: T,
+    completar: (pedido: Pedido<T>) => P | Resposta,
+    contar: (pedido: P) => Promessa<Respondido>,
+  ) {
+    return async (req: Request, res: Response, _seguir: NextFunction): Promise<void> => {
+      const posteriores: (() => unknown)[] = [];
+      const pedido = completar({
+        dados: ler(tabela, req.method === 'GET' ? req.query : req.body),
+        de: req.params as Record<string, string>,
+        ip: req.ip ?? 'desconhecido',
+        req,
+        res,
+        depois: (tarefa) => posteriores.push(tarefa),
+      });
+      responder(res, pedido instanceof Resposta ? pedido : await contar(pedido));
+      for (const tarefa of posteriores) depois(tarefa);
+    };
+  }
+
+  /** Quem é a pessoa do pedido, ou por que ela não passa. */
+  function autenticado<T extends Tabela>(pedido: Pedido<T>): PedidoDaConta<T> | Resposta {
+    const token = tokenDaRequisicao(pedido.req);
+    const conta = contas.usuarioPorToken(token);
+    if (!conta || !token) return recusar(401, 'Faça login para continuar.');
+    const recusa = banida(conta);
+    if (recusa) return recusa;
+    if (cadastroIncompleto(conta) && !LIVRES_SEM_CADASTRO.has(pedido.req.path)) {
+      return recusar(403, 'Atualize seus dados cadastrais para continuar.', { codigo: 'cadastro' });
+    }
+    return { ...pedido, conta, token };
+  }
+
+  /** Uma escrita da conta: a marca que só as nossas páginas mandam, e uma ficha. */
+  function escrita<P extends PedidoDaConta>(pedido: P | Resposta): P | Resposta {
+    if (pedido instanceof Resposta) return pedido;
+    if (!temMarca(pedido.req)) return semMarca();
+    return limites.escrita(pedido.conta.id) ?? pedido;
+  }
+
+  const registrar =
+    (metodo: Metodo, preparar: <T extends Tabela>(pedido: Pedido<T>) => Pedido<T> | Resposta) =>
+    <T extends Tabela>(caminho: string, tabela: T, contar: (pedido: Pedido<T>) => Promessa<Respondido>): void => {
+      router[metodo](caminho, atender(tabela, preparar, contar));
+    };
+  const registrarDaConta =
+    (metodo: Metodo, preparar: <T extends Tabela>(pedido: Pedido<T>) => PedidoDaConta<T> | Resposta) =>
+    <T extends Tabela>(
+      caminho: string,
+      tabela: T,
+      contar: (pedido: PedidoDaConta<T>) => Promessa<Respondido>,
+    ): void => {
+      router[metodo](caminho, atender(tabela, preparar, contar));
+    };
+  const protegido = <T extends Tabela>(pedido: Pedido<T>) => escrita(autenticado(pedido));
+
+  return {
+    router,
+    banida,
+    /** Sem login. */
+    aberta: { get: registrar('get', (pedido) => pedido), post: registrar('post', (pedido) => pedido) },
+    /** Sem login, mas só das nossas páginas. */
+    nossa: { post: registrar('post', (pedido) => (temMarca(pedido.req) ? pedido : semMarca())) },
+    /** De quem está logado; o que muda algo pede também a marca de escrita. */
+    daConta: {
+      get: registrarDaConta('get', autenticado),
+      post: registrarDaConta('post', protegido),
+      patch: registrarDaConta('patch', protegido),
+      delete: registrarDaConta('delete', protegido),
+      /** Sair não gasta ficha nem pede marca. */
+      postSemMarca: registrarDaConta('post', autenticado),
+    },
+  };
+}
+
+export type Quadro = ReturnType<typeof criarQuadro>;

@@ -1,0 +1,61 @@
+import type { Server as ServidorHttp } from 'node:http';
+import { createRequire } from 'node:module';
+import { Server } from 'socket.io';
+import { type Configuracao, isAllowedOrigin } from '../shared/config.ts';
+import { type Log, mensagemDe } from '../shared/log.ts';
+
+const ESPERA_DO_REDIS_MS = 5000;
+
+/** O servidor de tempo real, sobre o mesmo servidor HTTP. */
+export function criarTempoReal(server: ServidorHttp, { socketPath, allowedOrigins, limits }: Configuracao): Server {
+  return new Server(server, {
+    path: socketPath,
+    maxHttpBufferSize: limits.maxSignalBytes,
+    pingInterval: 20_000,
+    pingTimeout: 25_000,
+    cors: { origin: (origin, pronto) => pronto(null, isAllowedOrigin(origin, allowedOrigins)), credentials: true },
+    // As regras de origem do navegador não valem para WebSocket; este é o ponto por onde passam os dois transportes.
+    allowRequest: ({ headers }, pronto) => pronto(null, isAllowedOrigin(headers.origin, allowedOrigins)),
+  });
+}
+
+/** Com Redis, um aviso alcança as conexões de todas as instâncias; sem ele, o servidor segue sozinho. */
+export async function conectarRedis(io: Server, url: string, log: Log): Promise<void> {
+  if (!url) return;
+  let conectado = false;
+  const clientes: { destroy(): void }[] = [];
+  try {
+    const exigir = createRequire(import.meta.url);
+    const { createClient } = exigir('redis') as typeof import('redis');
+    const { createAdapter } = exigir('@socket.io/redis-adapter') as typeof import('@socket.io/redis-adapter');
+    const publicador = createClient({
+      url,
+      socket: {
+        connectTimeout: ESPERA_DO_REDIS_MS,
+        // A primeira conexão falha logo; depois dela, uma queda tenta de novo para sempre.
+        reconnectStrategy: (tentativas) => conectado && Math.min(tentativas * 100, 3000),
+      },
+    });
+    const assinante = publicador.duplicate();
+    clientes.push(publicador, assinante);
+    // Um erro que ninguém ouve derrubaria o processo.
+    for (const cliente of [publicador, assinante]) {
+      cliente.on('error', (falha) => {
+        if (conectado) log('warn', 'conexão com o Redis falhou', { err: mensagemDe(falha) });
+      });
+    }
+    await Promise.all([publicador.connect(), assinante.connect()]);
+    conectado = true;
+    io.adapter(createAdapter(publicador, assinante));
+    log('info', 'adapter Redis conectado');
+  } catch (falha) {
+    for (const cliente of clientes) {
+      try {
+        cliente.destroy();
+      } catch {
+        // Já estava fechado.
+      }
+    }
+    log('error', 'adapter Redis indisponível — seguindo em instância única', { err: mensagemDe(falha) });
+  }
+}

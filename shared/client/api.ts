@@ -1,0 +1,119 @@
+import { apagarTudo } from './cache-salas.ts';
+import type { ContaPropria, LinhaDaSala } from './protocolo/registros.ts';
+import type { DetalheDaSala, PaginaDeMensagens, PreviaDoConvite, SalaNaTrilha } from './protocolo/rotas.ts';
+
+/**
+ * A raiz da aplicação, sem barra no fim: vazia na raiz do endereço, ou o prefixo do proxy. Todas as páginas
+ * moram nela, e o servidor ajusta a base das que respondem mais fundo.
+ */
+export const BASE = new URL('.', document.baseURI).pathname.replace(/\/$/, '');
+export const API = `${BASE}/api`;
+
+/** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */
+export class ErroApi extends Error {
+  readonly status: number;
+  readonly corpo: Record<string, unknown> | null;
+
+  constructor(mensagem: string, status: number, corpo: Record<string, unknown> | null) {
+    super(mensagem);
+    this.status = status;
+    this.corpo = corpo;
+  }
+}
+
+type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
+
+async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promise<T> {
+  const headers: Record<string, string> = {};
+  // Outros sites não conseguem mandar esta marca; sem ela o servidor não muda nada.
+  if (metodo !== 'GET') headers['X-Quorbel'] = '1';
+  if (corpo !== undefined) headers['Content-Type'] = 'application/json';
+  const resposta = await fetch(API + caminho, {
+    method: metodo,
+    headers,
+    body: corpo === undefined ? undefined : JSON.stringify(corpo),
+    credentials: 'same-origin',
+  });
+  const dados = await resposta.json().catch(() => null);
+  if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
+  return dados;
+}
+
+const get = <T>(caminho: string) => pedir<T>('GET', caminho);
+const post = <T>(caminho: string, corpo?: unknown) => pedir<T>('POST', caminho, corpo);
+const patch = <T>(caminho: string, corpo: unknown) => pedir<T>('PATCH', caminho, corpo);
+const del = <T>(caminho: string, corpo?: unknown) => pedir<T>('DELETE', caminho, corpo);
+const id = encodeURIComponent;
+
+/** Uma versão antiga guardava o token da sessão no navegador. O cookie basta, e nenhum código da página o lê. */
+function esquecerTokenAntigo(): void {
+  try {
+    localStorage.removeItem('quorbel.token');
+  } catch {
+    // Sem armazenamento não há o que esquecer.
+  }
+}
+esquecerTokenAntigo();
+
+/** A API JSON, com um nome para cada pedido que as páginas fazem. */
+export const quorbelApi = {
+  get,
+  post,
+  patch,
+  del,
+
+  async cadastrar(dados: object): Promise<ContaPropria> {
+    return (await post<{ usuario: ContaPropria }>('/auth/cadastrar', dados)).usuario;
+  },
+  async entrar(email: string, senha: string): Promise<ContaPropria> {
+    return (await post<{ usuario: ContaPropria }>('/auth/entrar', { email, senha })).usuario;
+  },
+  /** As salas guardadas saem do aparelho mesmo que o servidor não responda. */
+  async sair(): Promise<void> {
+    try {
+      await post('/auth/sair');
+    } finally {
+      apagarTudo();
+    }
+  },
+  esqueciSenha: (email: string) => post<{ ok: true; mensagem: string }>('/auth/esqueci', { email }),
+  async conferirLinkSenha(token: string): Promise<boolean> {
+    return (await post<{ valido: boolean }>('/auth/redefinir/conferir', { token })).valido;
+  },
+  async redefinirSenha(token: string, senha: string): Promise<ContaPropria> {
+    return (await post<{ usuario: ContaPropria }>('/auth/redefinir', { token, senha })).usuario;
+  },
+  /** A própria conta, ou nada sem sessão. */
+  async eu(): Promise<ContaPropria | null> {
+    try {
+      return (await get<{ usuario: ContaPropria }>('/auth/eu')).usuario;
+    } catch (erro) {
+      if (erro instanceof ErroApi && erro.status === 401) return null;
+      throw erro;
+    }
+  },
+
+  listarSalas: async () => (await get<{ salas: SalaNaTrilha[] }>('/salas')).salas,
+  criarSala: async (nome: string) => (await post<{ sala: LinhaDaSala }>('/salas', { nome })).sala,
+  abrirSala: (salaId: string) => get<DetalheDaSala>(`/salas/${id(salaId)}`),
+  excluirSala: (salaId: string) => del(`/salas/${id(salaId)}`),
+  sairDaSala: (salaId: string) => post(`/salas/${id(salaId)}/sair`),
+  verConvite: async (codigo: string) => (await get<{ convite: PreviaDoConvite }>(`/convites/${id(codigo)}`)).convite,
+  aceitarConvite: (codigo: string) => post<{ sala: LinhaDaSala; jaEra: boolean }>(`/convites/${id(codigo)}/aceitar`),
+  /** Uma página mais antiga de um canal. */
+  async mensagens(salaId: string, antesDe?: number, canal?: string) {
+    const pergunta = new URLSearchParams();
+    if (antesDe !== undefined) pergunta.set('antesDe', String(antesDe));
+    if (canal) pergunta.set('canal', canal);
+    const busca = pergunta.size > 0 ? `?${pergunta}` : '';
+    return (await get<PaginaDeMensagens>(`/salas/${id(salaId)}/mensagens${busca}`)).mensagens;
+  },
+  canal: (salaId: string, canalId: string) =>
+    get<PaginaDeMensagens>(`/salas/${id(salaId)}/mensagens?canal=${id(canalId)}`),
+
+  avatarUrl: (usuarioId: string) => `${API}/avatares/${id(usuarioId)}`,
+  capaUrl: (usuarioId: string) => `${API}/capas/${id(usuarioId)}`,
+  salaIconeUrl: (salaId: string) => `${API}/salas/${id(salaId)}/icone`,
+};
+
+export type QuorbelApi = typeof quorbelApi;

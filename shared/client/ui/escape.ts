@@ -1,0 +1,29 @@
+/** O que o Esc fecha antes de poder levar ao Início. */
+const ABERTO_POR_CIMA = [
+  '.modal-fundo',
+  '.visor',
+  '.aj-fundo',
+  '.aj-menu',
+  '.aj-pop',
+  '.comu-menu',
+  '.comu-folha-fundo',
+  '[data-popover]',
+  '.emoji-painel',
+  '.menu-contexto',
+  '.comandos-sugestao:not([hidden])',
+  '.compositor-barra:not([hidden])',
+].join(',');
+
+function textoEmFoco(): string {
+  const foco = document.activeElement;
+  if (foco instanceof HTMLTextAreaElement || foco instanceof HTMLInputElement) return foco.value;
+  return foco instanceof HTMLElement && foco.isContentEditable ? (foco.textContent ?? '') : '';
+}
+
+/** Se este Esc pode levar a pessoa ao Início: nada aberto por cima e nada escrito pela metade. */
+export function escVaiAoInicio(evento: KeyboardEvent): boolean {
+  const { key, defaultPrevented, repeat, ctrlKey, altKey, metaKey } = evento;
+  if (key !== 'Escape' || defaultPrevented || repeat || ctrlKey || altKey || metaKey) return false;
+  if (document.fullscreenElement || document.querySelector(ABERTO_POR_CIMA)) return false;
+  return textoEmFoco().trim() === '';
+}

@@ -1,0 +1,40 @@
+/** A pessoa pediu ao sistema menos movimento: nada se anima. */
+export const semMovimento = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
+/** Anima a entrada da tela que acabou de trocar. Dentro de outra que já entra, os deslocamentos se somariam. */
+export function entrar(elemento: HTMLElement | null | undefined): void {
+  if (!elemento || semMovimento() || elemento.parentElement?.closest('.qb-entra')) return;
+  elemento.classList.remove('qb-entra');
+  // Ler uma medida aplica a troca de classe, e a animação recomeça.
+  void elemento.offsetWidth;
+  elemento.classList.add('qb-entra');
+  const aoTerminar = ({ target }: AnimationEvent) => {
+    // Animações de dentro também sobem até aqui.
+    if (target !== elemento) return;
+    elemento.classList.remove('qb-entra');
+    elemento.removeEventListener('animationend', aoTerminar);
+  };
+  elemento.addEventListener('animationend', aoTerminar);
+}
+
+/** Esconde os controles de um vídeo quando o ponteiro para sobre ele. */
+export function ligarControlesFlutuantes(elemento: HTMLElement | null | undefined, esperaMs = 2500): void {
+  if (!elemento) return;
+  let relogio = 0;
+  const esconder = () => {
+    if (!elemento.querySelector('.tx-menu') && !elemento.contains(document.activeElement)) {
+      elemento.classList.add('tx-ocioso');
+    }
+  };
+  const mostrar = () => {
+    clearTimeout(relogio);
+    elemento.classList.remove('tx-ocioso');
+  };
+  const mexeu = () => {
+    mostrar();
+    relogio = window.setTimeout(esconder, esperaMs);
+  };
+  elemento.addEventListener('pointermove', mexeu);
+  elemento.addEventListener('pointerdown', mexeu);
+  elemento.addEventListener('pointerleave', mostrar);
+}
