@@ -177,6 +177,7 @@ test('fundos, presentes e experiência seguem o que a conta conquistou', () => {
     'Esse fundo libera no nível 2.',
   ]);
   expect(contas.ganharXp(ana.id, 300.9, -5)).toEqual({ xpAntes: 0, xp: 300, vozSegundos: 0 });
+  expect(contas.ganharXp(ana.id, Number.POSITIVE_INFINITY, 'x')).toEqual({ xpAntes: 300, xp: 300, vozSegundos: 0 });
   expect(contas.ganharXp('ninguém', 1, 1)).toBeUndefined();
   expect(contas.darPresente(ana.id, 'dragao', bia.id)).toEqual({ ok: true });
   expect(contas.darPresente(ana.id, 'dragao')).toEqual({ ok: false, erro: 'Essa pessoa já tem esse fundo.' });
