@@ -138,6 +138,22 @@ test('a leitura da sala inteira responde o mesmo que a regra, pessoa a pessoa e 
   expect(canais.acesso('texto-111', 'gerente').ver).toBe(false);
 });
 
+test('as mensagens de um canal seguem os mesmos direitos', () => {
+  const pessoas = montarTudo();
+  const { canais, salas } = cenario;
+  for (const canal of canais.listar('s').filter(({ tipo }) => tipo === 'texto')) {
+    salas.enviarMensagem('s', 'dona', 'oi', null, canal.id);
+    for (const pessoa of pessoas) {
+      const { acessar, escrever } = canais.acesso(canal, pessoa);
+      const envio = salas.enviarMensagem('s', pessoa, 'oi', null, canal.id);
+      expect(
+        [envio.ok, salas.historico('s', pessoa, { canalId: canal.id }).length > 0],
+        `${pessoa} em ${canal.id}`,
+      ).toEqual([escrever, acessar]);
+    }
+  }
+});
+
 test('as consultas são poucas e as mesmas, com qualquer número de membros, canais e cargos', () => {
   const { canais, consultas, entrar } = cenario;
   const contar = (fazer: () => unknown) => {

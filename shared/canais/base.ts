@@ -4,12 +4,12 @@ import type { CargosDaSala } from '../salas/base.ts';
 
 /** O que os canais perguntam às salas, e por elas aos cargos, que chegam depois e podem faltar. */
 export interface SalasDosCanais {
-  papelDe(salaId: string, usuarioId: string): Papel | null | undefined;
+  papelDe(salaId: string, usuarioId: string): Papel | undefined;
   ehDm(salaId: string): boolean;
   readonly cargos: CargosDaSala | null;
 }
 
-export const COLUNAS = `id, sala_id, nome, tipo, posicao, criado_em, categoria_id, criado_por,
+const COLUNAS = `id, sala_id, nome, tipo, posicao, criado_em, categoria_id, criado_por,
   ver_restrito, acesso_restrito, escrita_restrita, topico_de`;
 
 /** Achar canais, e saber quem cuida deles: o que todas as partes do serviço usam. */

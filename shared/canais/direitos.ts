@@ -10,7 +10,7 @@ export interface Concessao {
 /** O que a regra pergunta. Quem responde é o banco, ponto a ponto, ou uma sala já lida inteira. */
 export interface Fatos {
   buscar(canalId: string): LinhaDeCanal | undefined;
-  papelDe(salaId: string, usuarioId: string): Papel | null | undefined;
+  papelDe(salaId: string, usuarioId: string): Papel | undefined;
   gerenciaCanais(salaId: string, usuarioId: string): boolean;
   /** As concessões deste canal aos cargos da pessoa. */
   regrasDoMembro(canal: LinhaDeCanal, usuarioId: string): readonly Concessao[];

@@ -51,12 +51,12 @@ export function lerSala(
   }
   const portadores = new Map(
     db
-      .prepare<{ cargo_id: string; pessoas: string }>(
-        `SELECT cargo_id, json_group_array(usuario_id) AS pessoas FROM membros_cargos
-         WHERE cargo_id IN (${marcas([...cargos])}) AND sala_id = ? ${soDela} GROUP BY cargo_id`,
+      .prepare<{ id: string; pessoas: string }>(
+        `SELECT id, (SELECT json_group_array(usuario_id) FROM membros_cargos WHERE cargo_id = cargos.id ${soDela}) AS pessoas
+         FROM cargos WHERE sala_id = ? AND id IN (${marcas([...cargos])})`,
       )
-      .all(...cargos, salaId, ...pessoa)
-      .map(({ cargo_id, pessoas }) => [cargo_id, new Set<string>(JSON.parse(pessoas))]),
+      .all(...pessoa, salaId, ...cargos)
+      .map(({ id, pessoas }) => [id, new Set<string>(JSON.parse(pessoas))]),
   );
 
   const doCanal = (canalId: string) => concessoes.get(canalId) ?? [];

@@ -105,6 +105,20 @@ test('permissões e níveis de cada um, um a um e a sala de uma vez', () => {
   expect([cargos.acimaDe('s', 'dona', 'dona'), cargos.acimaDe('s', 'ana', 'bia')]).toEqual([false, true]);
 });
 
+test('quem tem o cargo de expulsar só remove quem está abaixo', () => {
+  const [alto, baixo] = criar('alto', 'baixo');
+  permitir(baixo, 8);
+  dar('ana', baixo);
+  dar('bia', alto);
+  const remover = (quem: string, alvo: string) => dizer(cenario.salas.remover('s', quem, alvo), 'saiuSozinho');
+  const recusa = 'Você não tem permissão para remover essa pessoa.';
+  expect([remover('ana', 'bia'), remover('bia', 'caio'), remover('ana', 'caio')]).toEqual([recusa, recusa, false]);
+  // O cargo de quem sai não volta com a pessoa.
+  cenario.salas.remover('s', 'ana', 'ana');
+  cenario.entrar('s', 'ana');
+  expect(cargos.permissoesDe('s', 'ana')).toBe(0);
+});
+
 test('os campos de um cargo: ausente fica, vazio é um valor', () => {
   const novo = (dados: object) => dizer(cargos.criar('s', 'dona', dados), 'cargo');
   expect(novo({})).toMatchObject({ nome: 'novo cargo', cor: null, separar: 0, permissoes: 0 });

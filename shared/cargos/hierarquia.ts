@@ -8,7 +8,7 @@ const NIVEL_DE_FORA = -1;
 
 /** O que os cargos perguntam às salas. */
 export interface SalasDosCargos {
-  papelDe(salaId: string, usuarioId: string): Papel | null | undefined;
+  papelDe(salaId: string, usuarioId: string): Papel | undefined;
   ehMembro(salaId: string, usuarioId: string): boolean;
   ehDm(salaId: string): boolean;
 }
