@@ -1,4 +1,5 @@
 import type { PessoaPublica } from './client/protocolo/registros.ts';
+import type { Banco } from './db/banco.ts';
 import * as fundador from './fundador.ts';
 
 /** As colunas de `usuarios` por trás do que os outros veem de uma pessoa. */
@@ -67,3 +68,8 @@ export const pessoaPublica = (linha: LinhaPublica): PessoaPublica => ({
   parceiro: Boolean(linha.parceiro_em),
   bio: linha.bio,
 });
+
+export function buscarPessoa(db: Banco, id: string): PessoaPublica | undefined {
+  const linha = db.prepare<LinhaPublica>(`SELECT ${colunasPublicas('u')} FROM usuarios u WHERE u.id = ?`).get(id);
+  return linha && pessoaPublica(linha);
+}

@@ -143,8 +143,12 @@ export class Voz {
     return this.todos().filter((participante) => participante.usuarioId === usuarioId);
   }
 
+  quemEstaAfk(): Set<string> {
+    return new Set(this.todos().flatMap(({ afk, usuarioId }) => (afk ? [usuarioId] : [])));
+  }
+
   estaAfk(usuarioId: string): boolean {
-    return this.doUsuario(usuarioId).some(({ afk }) => afk);
+    return this.quemEstaAfk().has(usuarioId);
   }
 
   quemEstaNaVoz(): string[] {

@@ -28,6 +28,11 @@ export const numeroDeLinha: Leitor<number | undefined> = (valor) => {
   return Number.isSafeInteger(lido) && lido > 0 ? lido : -1;
 };
 
+/** Um id sem o qual o pedido não diz nada: faltar é o mesmo que não nomear ninguém. */
+export const idExigido: Leitor<string> = (valor) => id(valor) ?? ID_DE_NINGUEM;
+
+export const linhaExigida: Leitor<number> = (valor) => numeroDeLinha(valor) ?? -1;
+
 /** Um número comum; o que não é número vira NaN, para a regra do campo decidir. */
 export const numero: Leitor<number | undefined> = (valor) => {
   if (valor === undefined || valor === null || valor === '') return undefined;

@@ -19,18 +19,18 @@ import type {
 import type { Resultado } from './resultado.ts';
 import type { MembroDaSala } from './rotas.ts';
 
-const { booleano, id, lista, numero, numeroDeLinha, registro, texto, verdadeiro } = campos;
+const { booleano, id, idExigido, linhaExigida, lista, numero, numeroDeLinha, registro, texto, verdadeiro } = campos;
 const qualquer: campos.Leitor<unknown> = (valor) => valor;
 
 /** Cada pedido das páginas pela conexão em tempo real, campo a campo. O tipo do pedido sai desta tabela. */
 export const pedidos = {
-  'sala:entrar': { salaId: id },
-  'sala:sair': { salaId: id },
+  'sala:entrar': { salaId: idExigido },
+  'sala:sair': { salaId: idExigido },
   'sala:atividade': { jogo: qualquer },
   'sala:ouvindo': { musica: registro },
 
   'chat:enviar': {
-    salaId: id,
+    salaId: idExigido,
     texto,
     anexoId: id,
     canalId: id,
@@ -38,35 +38,35 @@ export const pedidos = {
     enquete: registro,
     figurinhaId: id,
   },
-  'chat:encaminhar': { salaId: id, mensagemId: numeroDeLinha, destinos: lista, comentario: texto },
-  'dm:enviar': { usuarioId: id, texto },
-  'chat:lido': { salaId: id, canalId: id, mensagemId: numeroDeLinha },
-  'chat:editar': { salaId: id, mensagemId: numeroDeLinha, texto },
-  'chat:apagar': { salaId: id, mensagemId: numeroDeLinha },
-  'chat:fixar': { salaId: id, mensagemId: numeroDeLinha, fixar: verdadeiro },
-  'chat:votar': { salaId: id, mensagemId: numeroDeLinha, opcao: numero },
-  'chat:reagir': { salaId: id, mensagemId: numeroDeLinha, emoji: texto },
-  'chat:digitando': { salaId: id, canalId: id },
+  'chat:encaminhar': { salaId: idExigido, mensagemId: linhaExigida, destinos: lista, comentario: texto },
+  'dm:enviar': { usuarioId: idExigido, texto },
+  'chat:lido': { salaId: idExigido, canalId: id, mensagemId: linhaExigida },
+  'chat:editar': { salaId: idExigido, mensagemId: linhaExigida, texto },
+  'chat:apagar': { salaId: idExigido, mensagemId: linhaExigida },
+  'chat:fixar': { salaId: idExigido, mensagemId: linhaExigida, fixar: verdadeiro },
+  'chat:votar': { salaId: idExigido, mensagemId: linhaExigida, opcao: numero },
+  'chat:reagir': { salaId: idExigido, mensagemId: linhaExigida, emoji: texto },
+  'chat:digitando': { salaId: idExigido, canalId: id },
 
-  'stream:iniciar': { salaId: id, titulo: texto, fonte: texto, tipo: texto },
-  'stream:retomar': { id, tokenRetomada: texto },
-  'stream:assistir': { id },
-  'stream:parar': { id },
-  'stream:encerrar': { id },
+  'stream:iniciar': { salaId: idExigido, titulo: texto, fonte: texto, tipo: texto },
+  'stream:retomar': { id: idExigido, tokenRetomada: texto },
+  'stream:assistir': { id: idExigido },
+  'stream:parar': { id: idExigido },
+  'stream:encerrar': { id: idExigido },
   signal: { para: qualquer, dados: qualquer },
 
-  'voz:entrar': { canalId: id, retomar: verdadeiro, mudo: verdadeiro, surdo: verdadeiro },
-  'voz:mover': { salaId: id, usuarioId: id, canalId: id },
+  'voz:entrar': { canalId: idExigido, retomar: verdadeiro, mudo: verdadeiro, surdo: verdadeiro },
+  'voz:mover': { salaId: idExigido, usuarioId: idExigido, canalId: id },
   'voz:sair': {},
   'voz:estado': { mudo: booleano, surdo: booleano, afk: booleano },
   'voz:sinal': { para: qualquer, dados: qualquer },
-  'dm:chamar': { salaId: id },
-  'dm:recusar': { salaId: id, perdida: verdadeiro },
-  'som:tocar': { somId: id },
+  'dm:chamar': { salaId: idExigido },
+  'dm:recusar': { salaId: idExigido, perdida: verdadeiro },
+  'som:tocar': { somId: idExigido },
 
   'musica:sou-baixador': {},
-  'musica:dados': { pedido: id, dados: registro },
-  'musica:falhou': { pedido: id, erro: texto },
+  'musica:dados': { pedido: idExigido, dados: registro },
+  'musica:falhou': { pedido: idExigido, erro: texto },
 } as const satisfies Record<string, campos.Tabela>;
 
 export type NomeDePedido = keyof typeof pedidos;

@@ -1,0 +1,91 @@
+import { ehRegistro } from '../../shared/client/protocolo/campos.ts';
+import type { MusicaOuvindo, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
+import { cortar } from '../../shared/salas/texto.ts';
+import type { Conexao } from './conexoes.ts';
+import type { Base } from './contexto.ts';
+import type { Presenca } from './presenca.ts';
+
+const JOGO_MAX = 48;
+const ARTISTA_MAX = 64;
+const TITULO_MAX = 96;
+
+const limpo = (valor: unknown, limite: number): string =>
+  typeof valor === 'string' ? cortar(valor.trim(), limite).trim() : '';
+
+function lerMusica(valor: unknown): MusicaOuvindo | null {
+  if (!ehRegistro(valor)) return null;
+  const musica = { artista: limpo(valor.artista, ARTISTA_MAX), titulo: limpo(valor.titulo, TITULO_MAX) };
+  return musica.artista && musica.titulo ? musica : null;
+}
+
+/** O que cada pessoa joga e ouve, contado pelo aplicativo dela. */
+export function criarAtividades(base: Base, presenca: Presenca) {
+  const { conexoes, ouvir, aoMudarSala } = base;
+  const { estaOnline, avisarPresencaDeTodoJeito, lembrarStatus } = presenca;
+  const jogos = new Map<string, string>();
+  const musicas = new Map<string, MusicaOuvindo>();
+
+  // Quem se esconde não joga nem ouve nada: de fora, não se distingue de quem saiu.
+  const jogoDe = (usuarioId: string) => (estaOnline(usuarioId) && jogos.get(usuarioId)) || null;
+  const musicaDe = (usuarioId: string) => (estaOnline(usuarioId) && musicas.get(usuarioId)) || null;
+
+  function avisarAtividade(usuarioId: string): void {
+    const jogo = jogoDe(usuarioId);
+    for (const salaId of conexoes.salasCom(usuarioId)) aoMudarSala(salaId, 'sala:atividade', { usuarioId, jogo });
+  }
+
+  /** Só uma mudança no que os outros veem vira aviso. */
+  function mudar(usuarioId: string, fazer: () => void): void {
+    const jogo = jogoDe(usuarioId);
+    const musica = musicaDe(usuarioId);
+    fazer();
+    if (jogoDe(usuarioId) !== jogo) avisarAtividade(usuarioId);
+    const agora = musicaDe(usuarioId);
+    if (agora?.artista === musica?.artista && agora?.titulo === musica?.titulo) return;
+    for (const salaId of conexoes.salasCom(usuarioId)) {
+      aoMudarSala(salaId, 'sala:ouvindo', { usuarioId, musica: agora });
+    }
+  }
+
+  function guardar<T>(mapa: Map<string, T>, usuarioId: string, valor: T | null): void {
+    if (valor) mapa.set(usuarioId, valor);
+    else mapa.delete(usuarioId);
+  }
+
+  const naSala = <T>(salaId: string, ler: (usuarioId: string) => T | null): Record<string, T> =>
+    Object.fromEntries(
+      [...conexoes.presentes(salaId)].flatMap((id) => {
+        const valor = ler(id);
+        return valor ? [[id, valor] as const] : [];
+      }),
+    );
+
+  return {
+    atividadesDaSala: (salaId: string) => naSala(salaId, jogoDe),
+    ouvindoNaSala: (salaId: string) => naSala(salaId, musicaDe),
+
+    /** Quem abre uma sala mostra a ela o que está jogando. */
+    mostrarDeNovo(usuarioId: string): void {
+      if (jogoDe(usuarioId)) avisarAtividade(usuarioId);
+    },
+
+    esquecerAtividades: (usuarioId: string): void =>
+      mudar(usuarioId, () => {
+        jogos.delete(usuarioId);
+        musicas.delete(usuarioId);
+      }),
+
+    aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void {
+      mudar(usuarioId, () => lembrarStatus(usuarioId, status));
+      avisarPresencaDeTodoJeito(usuarioId);
+    },
+
+    ligarAtividades(conexao: Conexao): void {
+      const { id } = conexao.data.conta;
+      ouvir(conexao, 'sala:atividade', ({ jogo }) => mudar(id, () => guardar(jogos, id, limpo(jogo, JOGO_MAX))));
+      ouvir(conexao, 'sala:ouvindo', ({ musica }) => mudar(id, () => guardar(musicas, id, lerMusica(musica))));
+    },
+  };
+}
+
+export type Atividades = ReturnType<typeof criarAtividades>;

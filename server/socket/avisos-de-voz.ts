@@ -1,0 +1,49 @@
+import type { ParticipanteNaLista } from '../../shared/client/protocolo/registros.ts';
+import type { ParticipanteDaSala } from '../../shared/voz.ts';
+import type { Base } from './contexto.ts';
+import type { Presenca } from './presenca.ts';
+
+/** O que as telas sabem de quem está em voz. */
+export function criarAvisosDeVoz(base: Base, { avisarPresencaDeTodoJeito }: Presenca) {
+  const { salas, amigos, voz, transmissoes, aConexao, aoMembrosDaSala, aoUsuario, paraOCanal } = base;
+  const vozPorSala = new Map<string, number>();
+
+  /** A trilha mostra a todos os membros quanta gente está em voz; por isso, só uma mudança no número sai. */
+  function avisarVozNaTrilha(salaId: string): void {
+    const emVoz = Object.values(voz.daSala(salaId)).reduce((soma, canal) => soma + canal.length, 0);
+    if (emVoz === (vozPorSala.get(salaId) ?? 0)) return;
+    if (emVoz > 0) vozPorSala.set(salaId, emVoz);
+    else vozPorSala.delete(salaId);
+    if (!salas.ehDm(salaId)) aoMembrosDaSala(salaId, 'sala:voz', { emVoz });
+  }
+
+  /** Quem está no canal, e quem assiste a uma tela agora. */
+  const participantesNaLista = (canalId: string): ParticipanteNaLista[] =>
+    voz.doCanal(canalId).map((pessoa) => ({ ...pessoa, assistindo: transmissoes.estaAssistindo(pessoa.socketId) }));
+
+  function avisarVoz(canalId: string, salaId: string): void {
+    const participantes = participantesNaLista(canalId);
+    paraOCanal(salaId, canalId, { passo: 'ver' }).emit('voz:estado', { canalId, participantes });
+    avisarVozNaTrilha(salaId);
+  }
+
+  /** A chamada de uma conversa direta acaba quando o canal dela fica vazio, e os aparelhos param de tocar. */
+  function encerrarChamadaVazia(salaId: string, canalId: string): void {
+    const conversa = amigos?.ehDm(salaId);
+    if (!conversa || voz.doCanal(canalId).length > 0) return;
+    for (const id of [conversa.a_id, conversa.b_id]) aoUsuario(id, 'dm:chamada-fim', { salaId });
+  }
+
+  /** Alguém que acabou de sair do registro. */
+  function avisarSaidaDaVoz({ canalId, salaId, socketId, usuarioId, afk }: ParticipanteDaSala): void {
+    for (const { socketId: outro } of voz.doCanal(canalId)) aConexao(outro).emit('voz:saiu', { canalId, socketId });
+    paraOCanal(salaId, canalId, { passo: 'ver' }).emit('voz:saiu', { canalId, socketId });
+    avisarVoz(canalId, salaId);
+    if (afk) avisarPresencaDeTodoJeito(usuarioId);
+    encerrarChamadaVazia(salaId, canalId);
+  }
+
+  return { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz };
+}
+
+export type AvisosDeVoz = ReturnType<typeof criarAvisosDeVoz>;

@@ -1,0 +1,74 @@
+import type { DefaultEventsMap, Server, Socket } from 'socket.io';
+import type { Conta } from '../../shared/contas/index.ts';
+
+/** O que uma conexão aberta sabe da pessoa. O resto da conta tem dados que não precisam viver aqui. */
+export type PessoaConectada = Pick<Conta, 'id' | 'usuario' | 'cor' | 'avatar'>;
+
+export interface DadosDaConexao {
+  conta: PessoaConectada;
+}
+
+export type Conexao = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, DadosDaConexao>;
+
+/** O grupo de quem está com a sala aberta. */
+export const nomeDaSala = (salaId: string): string => `sala:${salaId}`;
+/** O grupo de todas as conexões de uma conta. */
+export const quarto = (usuarioId: string): string => `u:${usuarioId}`;
+
+/** As salas que a conexão tem aberta agora. */
+export const salasAbertas = (conexao: Conexao): string[] =>
+  [...conexao.rooms].flatMap((grupo) => (grupo.startsWith('sala:') ? [grupo.slice('sala:'.length)] : []));
+
+/** Quem está ligado a este processo. Com várias instâncias, cada uma conhece só as suas conexões. */
+export class Conexoes {
+  private readonly io: Server;
+  private readonly porConta = new Map<string, Set<Conexao>>();
+
+  constructor(io: Server) {
+    this.io = io;
+  }
+
+  /** Responde se é a primeira da conta. */
+  somar(conexao: Conexao): boolean {
+    const { id } = conexao.data.conta;
+    const dela = this.porConta.get(id) ?? new Set();
+    this.porConta.set(id, dela.add(conexao));
+    return dela.size === 1;
+  }
+
+  /** Responde se era a última da conta. */
+  tirar(conexao: Conexao): boolean {
+    const { id } = conexao.data.conta;
+    const dela = this.porConta.get(id);
+    dela?.delete(conexao);
+    if (dela?.size) return false;
+    return this.porConta.delete(id);
+  }
+
+  tem(usuarioId: string): boolean {
+    return this.porConta.has(usuarioId);
+  }
+
+  da(usuarioId: string): Conexao[] {
+    return [...(this.porConta.get(usuarioId) ?? [])];
+  }
+
+  contas(): string[] {
+    return [...this.porConta.keys()];
+  }
+
+  salaAberta(salaId: string): boolean {
+    return this.io.sockets.adapter.rooms.has(nomeDaSala(salaId));
+  }
+
+  /** As contas que estão com a sala aberta. */
+  presentes(salaId: string): Set<string> {
+    const ids = this.io.sockets.adapter.rooms.get(nomeDaSala(salaId)) ?? [];
+    return new Set([...ids].flatMap((id) => this.io.sockets.sockets.get(id)?.data.conta.id ?? []));
+  }
+
+  /** As salas que a pessoa tem abertas, em qualquer das suas conexões. */
+  salasCom(usuarioId: string): Set<string> {
+    return new Set(this.da(usuarioId).flatMap(salasAbertas));
+  }
+}

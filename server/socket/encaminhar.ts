@@ -1,0 +1,75 @@
+import { id, ler } from '../../shared/client/protocolo/campos.ts';
+import type { Mensagem } from '../../shared/client/protocolo/registros.ts';
+import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
+import type { ContextoDoChat } from './chat.ts';
+import type { Conexao } from './conexoes.ts';
+
+const DESTINOS_MAX = 5;
+
+/** Um canal, uma conversa, ou um amigo com quem ainda não há conversa. */
+const destino = { salaId: id, canalId: id, usuarioId: id };
+
+type Contexto = ContextoDoChat & {
+  mensagemAcessivel(salaId: string, mensagemId: number, usuarioId: string): boolean;
+};
+
+/** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
+export function ligarEncaminhamento(conexao: Conexao, contexto: Contexto): void {
+  const { salas, amigos, anexos, limites, ouvir, mensagemAcessivel, aoNovaMensagem } = contexto;
+  const eu = conexao.data.conta.id;
+
+  function recusaDe(salaId: string): string | null {
+    if (!salas.ehMembro(salaId, eu)) return 'Destino não encontrado.';
+    return amigos?.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
+  }
+
+  function salaDe({ salaId, usuarioId }: { salaId?: string; usuarioId?: string }): Resultado<{ salaId: string }> {
+    if (!salaId && usuarioId && amigos) return amigos.abrirDm(eu, usuarioId);
+    return { ok: true, salaId: salaId ?? '' };
+  }
+
+  ouvir(conexao, 'chat:encaminhar', async (pedido) => {
+    const original = salas.ehMembro(pedido.salaId, eu) && salas.mensagemDaSala(pedido.salaId, pedido.mensagemId);
+    if (!original || !mensagemAcessivel(pedido.salaId, original.id, eu)) return falha('Mensagem não encontrada.');
+    const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
+    if (destinos.length === 0) return falha('Escolha para onde encaminhar.');
+    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+
+    const guardado = original.anexo_id ? anexos?.buscar(original.anexo_id) : undefined;
+    const arquivo = guardado?.expirado_em === null ? guardado : undefined;
+    if (!original.texto && !arquivo) return falha('O arquivo dessa mensagem já expirou.');
+
+    const levar = async (paraOnde: (typeof destinos)[number]): Promise<Resultado<{ mensagem: Mensagem }>> => {
+      const achada = salaDe(paraOnde);
+      if (!achada.ok) return achada;
+      const { salaId } = achada;
+      const recusa = recusaDe(salaId);
+      if (recusa) return falha(recusa);
+
+      const copia = arquivo && (await anexos?.copiarPara(arquivo, salaId, eu));
+      if (copia && !copia.ok && !original.texto) return copia;
+      // Copiar um arquivo grande demora, e a pessoa pode ter sido removida ou bloqueada enquanto isso.
+      const recusaDepois = copia && recusaDe(salaId);
+      if (recusaDepois) return falha(recusaDepois);
+      const anexoId = copia?.ok ? copia.anexo.id : null;
+      return salas.enviarMensagem(salaId, eu, original.texto, anexoId, paraOnde.canalId, null, { encaminhada: true });
+    };
+
+    const erros: string[] = [];
+    let enviadas = 0;
+    for (const paraOnde of destinos) {
+      const levada = await levar(paraOnde);
+      if (!levada.ok) {
+        erros.push(levada.erro);
+        continue;
+      }
+      enviadas++;
+      const { sala_id: salaId, canal_id: canalId } = levada.mensagem;
+      aoNovaMensagem(salaId, levada.mensagem);
+      if (!pedido.comentario?.trim()) continue;
+      const comentario = salas.enviarMensagem(salaId, eu, pedido.comentario, null, canalId);
+      if (comentario.ok) aoNovaMensagem(salaId, comentario.mensagem);
+    }
+    return enviadas > 0 ? { ok: true, enviadas, erros } : falha(erros[0] ?? 'Não consegui encaminhar.');
+  });
+}

@@ -1,0 +1,32 @@
+import type { Server, Socket } from 'socket.io';
+import { texto } from '../../shared/client/protocolo/campos.ts';
+import type { Contas } from '../../shared/contas/index.ts';
+import { type Log, mensagemDe } from '../../shared/log.ts';
+import { cadastroIncompleto } from '../rotas/quadro.ts';
+import { tokenDoCookie } from '../rotas/sessao.ts';
+
+type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
+
+/** O aplicativo manda o token na abertura da conexão; o navegador, só o cookie. */
+export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string | null {
+  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie);
+}
+
+/** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
+export function guardarEntrada(io: Server, contas: Contas, log: Log): void {
+  io.use((conexao, seguir) => {
+    try {
+      const conta = contas.usuarioPorToken(tokenDoHandshake(conexao.handshake));
+      if (!conta) return seguir(new Error('não autenticado'));
+      if (cadastroIncompleto(conta)) {
+        return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
+      }
+      const { id, usuario, cor, avatar } = conta;
+      conexao.data = { conta: { id, usuario, cor, avatar } };
+      return seguir();
+    } catch (falha) {
+      log('error', 'erro não tratado no tempo real', { onde: 'entrada', err: mensagemDe(falha) });
+      return seguir(new Error('Erro interno.'));
+    }
+  });
+}

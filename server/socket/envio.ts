@@ -1,0 +1,56 @@
+import type { Avisos, NomeDeAviso } from '../../shared/client/protocolo/eventos.ts';
+import type { SemSala } from '../ganchos.ts';
+import { nomeDaSala, quarto } from './conexoes.ts';
+import type { OpcoesDoTempoReal } from './contexto.ts';
+
+/** A quem um aviso vai. */
+export interface Destino {
+  emit<Nome extends NomeDeAviso>(evento: Nome, dados: Avisos[Nome]): unknown;
+}
+
+const NINGUEM: Destino = { emit: () => {} };
+
+interface FiltroDoCanal {
+  passo?: 'ver' | 'acessar';
+  /** Uma conexão que fica de fora. */
+  menos?: string;
+}
+
+/** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
+export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
+  const aConexao = (socketId: string): Destino => io.to(socketId);
+  const paraUsuario = (usuarioId: string): Destino => io.to(quarto(usuarioId));
+  const paraSala = (salaId: string): Destino => io.to(nomeDaSala(salaId));
+  // Para o transporte, uma lista vazia seria todo mundo.
+  const paraUsuarios = (ids: readonly string[]): Destino => (ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
+
+  /** Quem está com a sala aberta, menos quem não pode ver ou entrar no canal. */
+  function paraOCanal(
+    salaId: string,
+    canalId: string | null | undefined,
+    { passo = 'acessar', menos }: FiltroDoCanal = {},
+  ): Destino {
+    const fora = canalId ? (canais?.quemNaoPode(canalId, passo) ?? []).map(quarto) : [];
+    if (menos) fora.push(menos);
+    return io.to(nomeDaSala(salaId)).except(fora);
+  }
+
+  const aoUsuario = <Nome extends NomeDeAviso>(usuarioId: string, evento: Nome, dados: Avisos[Nome]): void => {
+    paraUsuario(usuarioId).emit(evento, dados);
+  };
+
+  const comSala = <Nome extends NomeDeAviso>(salaId: string, dados: SemSala<Nome>) =>
+    ({ salaId, ...dados }) as Avisos[Nome];
+
+  const aoMudarSala = <Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
+    paraSala(salaId).emit(evento, comSala<Nome>(salaId, dados));
+  };
+
+  const aoMembrosDaSala = <Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
+    paraUsuarios(salas.idsDosMembros(salaId)).emit(evento, comSala<Nome>(salaId, dados));
+  };
+
+  return { aConexao, paraSala, paraUsuarios, paraOCanal, aoUsuario, aoMudarSala, aoMembrosDaSala };
+}
+
+export type Envio = ReturnType<typeof criarEnvio>;

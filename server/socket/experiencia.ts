@@ -1,0 +1,37 @@
+import { fundosNovos, nivelDe, tituloDe, XP_POR_MINUTO } from '../../shared/client/niveis/index.ts';
+import type { Base } from './contexto.ts';
+
+/** Um relógio atrasado não perde o tempo das pessoas, mas um parado não o inventa. */
+const SEGUNDOS_MAX = 120;
+
+/** O tempo em voz vira experiência. */
+export function criarExperiencia(base: Base, aoMudarPerfil: (usuarioId: string) => void) {
+  const { contas, voz, agora, aoUsuario } = base;
+  let ultimoTique = agora();
+
+  function distribuirXp(segundos = 60): void {
+    const ganho = Math.round((XP_POR_MINUTO * segundos) / 60);
+    for (const usuarioId of voz.quemGanhaXp()) {
+      const conta = contas.ganharXp(usuarioId, ganho, segundos);
+      if (!conta) continue;
+      const { xpAntes, xp, vozSegundos } = conta;
+      const antes = nivelDe(xpAntes);
+      const nivel = nivelDe(xp);
+      aoUsuario(usuarioId, 'perfil:xp', { xp, vozSegundos, nivel });
+      if (nivel <= antes) continue;
+      const fundos = fundosNovos(antes, nivel).map(({ nome }) => nome);
+      aoUsuario(usuarioId, 'nivel:subiu', { nivel, titulo: tituloDe(nivel), fundos });
+      aoMudarPerfil(usuarioId);
+    }
+  }
+
+  return {
+    distribuirXp,
+    /** O tempo que passou de verdade desde a última vez. */
+    contarTempo(): void {
+      const segundos = Math.round((agora() - ultimoTique) / 1000);
+      ultimoTique = agora();
+      if (segundos > 0) distribuirXp(Math.min(segundos, SEGUNDOS_MAX));
+    },
+  };
+}

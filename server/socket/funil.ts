@@ -1,0 +1,58 @@
+import { ler } from '../../shared/client/protocolo/campos.ts';
+import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/client/protocolo/eventos.ts';
+import { falha } from '../../shared/client/protocolo/resultado.ts';
+import { type Log, mensagemDe } from '../../shared/log.ts';
+import type { Conexao } from './conexoes.ts';
+
+type Promessa<T> = T | Promise<T>;
+type Devolvido<Nome extends NomeDePedido> = Promessa<Nome extends keyof Respostas ? Respostas[Nome] : void>;
+/** `depois` guarda o que quem pediu não precisa esperar. */
+type Tratador<Nome extends NomeDePedido> = (
+  pedido: Pedido<Nome>,
+  depois: (tarefa: () => unknown) => void,
+) => Devolvido<Nome>;
+
+/** Por onde passa tudo o que chega em tempo real: o que der errado, agora ou depois, vira log e resposta. */
+export function criarFunil(log: Log) {
+  const registrar = (onde: string, erro: unknown) =>
+    log('error', 'erro não tratado no tempo real', { onde, err: mensagemDe(erro) });
+
+  /** Um passo que falha fica no log, e os passos seguintes acontecem. */
+  function tentar(onde: string, fazer: () => unknown): void {
+    try {
+      const feito = fazer();
+      if (feito instanceof Promise) feito.catch((erro) => registrar(onde, erro));
+    } catch (erro) {
+      registrar(onde, erro);
+    }
+  }
+
+  function ouvir<Nome extends NomeDePedido>(conexao: Conexao, evento: Nome, tratar: Tratador<Nome>): void {
+    conexao.on(evento as string, (...recebidos: unknown[]) => {
+      const ultimo = recebidos.at(-1);
+      const responder = typeof ultimo === 'function' ? ultimo : () => {};
+      const posteriores: (() => unknown)[] = [];
+      const terminar = (resposta: unknown) => {
+        if (resposta !== undefined) responder(resposta);
+        for (const tarefa of posteriores) tentar(evento, tarefa);
+      };
+      const recusar = (erro: unknown) => {
+        registrar(evento, erro);
+        responder(falha('Erro interno.'));
+      };
+      try {
+        const pedido = ler(pedidos[evento], recebidos[0]) as Pedido<Nome>;
+        const resposta = tratar(pedido, (tarefa) => posteriores.push(tarefa));
+        // Sem esperar o que já está pronto: os avisos de um pedido não se misturam com os do seguinte.
+        if (resposta instanceof Promise) resposta.then(terminar).catch(recusar);
+        else terminar(resposta);
+      } catch (erro) {
+        recusar(erro);
+      }
+    });
+  }
+
+  return { ouvir, tentar };
+}
+
+export type Funil = ReturnType<typeof criarFunil>;

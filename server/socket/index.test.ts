@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type NomeDePedido, pedidos } from '../../shared/client/protocolo/eventos.ts';
+import { subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
+
+let tr: TempoRealDeTeste;
+beforeEach(async () => {
+  tr = await subirTempoReal();
+});
+afterEach(() => tr.fechar());
+
+const esperar = (ms: number) => new Promise((pronto) => setTimeout(pronto, ms));
+
+test('só entra quem tem sessão e cadastro completo; o token da abertura vem antes do cookie', async () => {
+  const token = tr.pessoa('ana');
+  const incompleta = tr.pessoa('bia');
+  tr.db.prepare(`UPDATE usuarios SET nascimento = NULL WHERE id = 'bia'`).run();
+  const cookie = `outro=1; quorbel_sessao=${encodeURIComponent(token)}; mais=2`;
+  const casos: [object, string, string][] = [
+    [{ token }, '', 'entrou'],
+    [{}, cookie, 'entrou'],
+    [{ token: 'velho' }, cookie, 'não autenticado'],
+    [{ token: { toString: 1 } }, cookie, 'não autenticado'],
+    [{}, 'quorbel_sessao=%E0%A4%A', 'não autenticado'],
+    [{}, '', 'não autenticado'],
+    [{ token: incompleta }, '', 'Atualize seus dados cadastrais no Quorbel para continuar.'],
+  ];
+  for (const [auth, cabecalho, esperado] of casos) {
+    const socket = tr.abrirConexao(auth, cabecalho ? { cookie: cabecalho } : {});
+    const fim = await new Promise((pronto) => {
+      socket.once('connect', () => pronto('entrou'));
+      socket.once('connect_error', ({ message }) => pronto(message));
+    });
+    expect(fim, JSON.stringify([auth, cabecalho])).toBe(esperado);
+  }
+});
+
+test('nenhum pedido malformado derruba o servidor nem muda algo para os outros', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId: sala.id });
+  await ana.pedir('voz:entrar', { canalId: sala.voz });
+  await esperar(150);
+  await ana.ouviu();
+
+  const lixo: unknown[] = [null, 7, 'x', [], { toString: 1 }, [{ salaId: sala.id }], Buffer.from('x'), {}];
+  const nomes = Object.keys(pedidos) as NomeDePedido[];
+  for (const nome of nomes) {
+    for (const valor of lixo) {
+      const campos = Object.fromEntries(Object.keys(pedidos[nome]).map((campo) => [campo, valor]));
+      for (const pedido of [valor, campos, { ...campos, salaId: sala.id }]) {
+        bia.socket.emit(nome, pedido);
+        bia.socket.emit(nome, pedido, () => {});
+        bia.socket.emit(nome, pedido, 'não é função');
+      }
+    }
+    bia.socket.emit(nome);
+  }
+  const ouvidos = new Set(await ana.nomes());
+  await bia.ouviu();
+  for (const nome of await ana.nomes()) ouvidos.add(nome);
+  // Entrar e sair da própria sala, e a atividade vazia, são pedidos válidos.
+  expect([...ouvidos].filter((nome) => nome !== 'sala:presenca')).toEqual([]);
+  expect(tr.linhas.filter((linha) => linha.startsWith('error'))).toEqual([]);
+  expect(await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'oi' })).toMatchObject({ ok: true });
+});
+
+test('um defeito de dentro responde "Erro interno." e fica no log', async () => {
+  const ana = await tr.ligar('ana');
+  tr.salas.ehMembro = () => {
+    throw new Error('banco ocupado');
+  };
+  expect(await ana.pedir('sala:entrar', { salaId: 'x' })).toEqual({ ok: false, erro: 'Erro interno.' });
+  expect(tr.linhas.at(-1)).toBe('error erro não tratado no tempo real {"onde":"sala:entrar","err":"banco ocupado"}');
+});
+
+test('a página que volta depois de uma troca de rede toma o lugar da própria conexão antiga, e de nenhuma outra', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const [antiga, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  await antiga.pedir('voz:entrar', { canalId: sala.voz });
+
+  const nova = await tr.ligar('ana', { anterior: antiga.id });
+  expect(await nova.pedir('voz:entrar', { canalId: sala.voz, retomar: true })).toMatchObject({ ok: true });
+  expect(tr.tempoReal.ganchos.conectado?.('ana')).toBe(true);
+
+  await tr.ligar('ana', { anterior: bia.id });
+  await tr.ligar('ana', { anterior: { toString: 1 } });
+  expect([antiga.socket.connected, bia.socket.connected, nova.socket.connected]).toEqual([false, true, true]);
+});
+
+test('quem saiu da sala não ouve mais nada dela, em nenhuma conexão', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia, outra] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('bia')];
+  for (const quem of [ana, bia, outra]) await quem.pedir('sala:entrar', { salaId: sala.id });
+  for (const quem of [ana, bia]) await quem.pedir('voz:entrar', { canalId: sala.voz });
+  await bia.pedir('stream:iniciar', { salaId: sala.id });
+  await Promise.all([ana.ouviu(), bia.ouviu(), outra.ouviu()]);
+
+  expect(tr.salas.remover(sala.id, 'ana', 'bia')).toMatchObject({ ok: true });
+  tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
+  expect((await bia.ouviu()).map(([nome, dados]) => [nome, dados])).toEqual([
+    ['voz:fim', { canalId: sala.voz }],
+    ['stream:encerrada', { id: expect.any(String) }],
+  ]);
+  expect(await ana.nomes()).toEqual(expect.arrayContaining(['voz:saiu', 'voz:estado', 'sala:transmissoes']));
+
+  await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'segredo' });
+  tr.tempoReal.ganchos.aoMudarSala?.(sala.id, 'sala:cargos', { cargos: [] });
+  expect([await bia.nomes(), await outra.nomes()]).toEqual([[], []]);
+  expect(await bia.pedir('chat:enviar', { salaId: sala.id, texto: 'oi' })).toEqual({
+    ok: false,
+    erro: 'Sala não encontrada.',
+  });
+});
+
+test('uma sala excluída esvazia as chamadas e avisa cada membro, com a sala aberta ou não', async () => {
+  const sala = tr.criarSala('ana', 'bia', 'caio');
+  const [ana, bia, caio] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('caio')];
+  for (const quem of [ana, bia]) {
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz });
+  }
+  await Promise.all([ana.ouviu(), bia.ouviu(), caio.ouviu()]);
+  const de = { membros: tr.salas.idsDosMembros(sala.id), canais: [sala.voz, sala.texto] };
+  tr.salas.excluir(sala.id, 'ana');
+  tr.tempoReal.ganchos.aoExcluirSala?.(sala.id, de);
+  expect(await bia.nomes()).toEqual(['voz:fim', 'voz:estado', 'sala:transmissoes', 'sala:excluida']);
+  expect(await caio.ouviu()).toEqual([['sala:excluida', { salaId: sala.id }]]);
+  expect(tr.voz.estatisticas()).toEqual({ canaisAtivos: 0, emVoz: 0 });
+});
+
+test('uma conta encerrada ouve o último aviso e cai de um jeito que a página tenta voltar', async () => {
+  const ana = await tr.ligar('ana');
+  await ana.ouviu();
+  const motivo = new Promise((pronto) => ana.socket.once('disconnect', pronto));
+  const aviso = new Promise((pronto) => ana.socket.once('conta:excluida', () => pronto('ouviu')));
+  tr.tempoReal.ganchos.aoUsuario?.('ana', 'conta:excluida', {});
+  tr.tempoReal.ganchos.aoEncerrarConta?.('ana');
+  expect([await aviso, await motivo]).toEqual(['ouviu', 'transport close']);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('ana')).toBe(false);
+});

@@ -1,0 +1,152 @@
+import { aCada } from '../../shared/relogio.ts';
+import type { GanchosDeTempoReal } from '../ganchos.ts';
+import { criarAtividades } from './atividades.ts';
+import { criarAvisosDeVoz } from './avisos-de-voz.ts';
+import { criarChat } from './chat.ts';
+import { type Conexao, Conexoes, nomeDaSala, quarto } from './conexoes.ts';
+import type { Base, OpcoesDoTempoReal } from './contexto.ts';
+import { guardarEntrada } from './entrada.ts';
+import { criarEnvio } from './envio.ts';
+import { criarExperiencia } from './experiencia.ts';
+import { criarFunil } from './funil.ts';
+import { criarLimites } from './limites.ts';
+import { criarEntregaDeMensagens } from './mensagens.ts';
+import { criarPerfilAoVivo } from './perfil.ts';
+import { criarPresenca } from './presenca.ts';
+import { criarSaida } from './saida.ts';
+import { criarTransmissoes } from './transmissoes.ts';
+import { criarVoz } from './voz.ts';
+
+const COLETA_MS = 15_000;
+const EXPERIENCIA_MS = 60_000;
+
+/** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
+export function montarSocket(opcoes: OpcoesDoTempoReal) {
+  const { io, contas, salas, anexos, transmissoes, config, log, agora = Date.now } = opcoes;
+  const conexoes = new Conexoes(io);
+  const limites = criarLimites(config);
+  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, agora };
+  const presenca = criarPresenca(base);
+  const atividades = criarAtividades(base, presenca);
+  const mensagens = criarEntregaDeMensagens(base);
+  const chat = criarChat({ ...base, ...mensagens, limites });
+  const avisosDeVoz = criarAvisosDeVoz(base, presenca);
+  const telas = criarTransmissoes({ ...base, ...avisosDeVoz, limites, podeNaSala: chat.podeNaSala });
+  const contextoDaVoz = { ...base, ...presenca, ...avisosDeVoz, ...telas, limites };
+  const voz = criarVoz(contextoDaVoz);
+  const saida = criarSaida({ ...contextoDaVoz, ...atividades, ...voz });
+  const aoMudarPerfil = criarPerfilAoVivo(base);
+  const experiencia = criarExperiencia(base, aoMudarPerfil);
+  const { ouvir, tentar } = base;
+  let trocandoDeVersao = false;
+
+  function ligarSalas(conexao: Conexao): void {
+    const { id } = conexao.data.conta;
+    ouvir(conexao, 'sala:entrar', ({ salaId }) => {
+      if (!salas.ehMembro(salaId, id)) return { ok: false, erro: 'Sala não encontrada.' };
+      conexao.join(nomeDaSala(salaId));
+      presenca.avisarPresenca(salaId);
+      atividades.mostrarDeNovo(id);
+      return {
+        ok: true,
+        ...presenca.presencasDaSala(salaId),
+        transmissoes: transmissoes.daSala(salaId),
+        atividades: atividades.atividadesDaSala(salaId),
+        ouvindo: atividades.ouvindoNaSala(salaId),
+      };
+    });
+    // A voz e as transmissões seguem com outra sala na tela.
+    ouvir(conexao, 'sala:sair', ({ salaId }) => {
+      if (!conexao.rooms.has(nomeDaSala(salaId))) return;
+      conexao.leave(nomeDaSala(salaId));
+      presenca.avisarPresenca(salaId);
+    });
+  }
+
+  /**
+   * Depois de uma troca de rede, a conexão antiga da página ainda parece viva por um tempo, e seguraria o lugar
+   * dela na voz como se fosse outro aparelho.
+   */
+  function encerrarAnterior({ id, data, handshake }: Conexao): void {
+    const antiga = conexoes.da(data.conta.id).find((outra) => outra.id === handshake.auth.anterior);
+    if (antiga && antiga.id !== id) antiga.disconnect(true);
+  }
+
+  function receber(conexao: Conexao): void {
+    const { id } = conexao.data.conta;
+    conexao.join(quarto(id));
+    const primeira = conexoes.somar(conexao);
+    // Enquanto a conexão se fecha, ainda se sabe que salas ela tinha abertas.
+    conexao.on('disconnecting', () => {
+      if (!trocandoDeVersao) saida.aoDesconectar(conexao);
+    });
+    encerrarAnterior(conexao);
+    if (primeira) {
+      presenca.lembrarStatus(id);
+      presenca.avisarPresencaDeTodoJeito(id);
+    }
+    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha });
+
+    ligarSalas(conexao);
+    chat.ligarChat(conexao);
+    telas.ligarTransmissoes(conexao);
+    voz.ligarVoz(conexao);
+    atividades.ligarAtividades(conexao);
+  }
+
+  guardarEntrada(io, contas, log);
+  io.on('connection', (conexao: Conexao) => {
+    try {
+      receber(conexao);
+    } catch (erro) {
+      tentar('entrada', () => {
+        throw erro;
+      });
+      // Pela metade ela não serve; a página tenta de novo.
+      conexao.conn.close();
+    }
+  });
+
+  const coletar = () => {
+    tentar('transmissões vencidas', telas.encerrarVencidas);
+    tentar('limites', limites.varrer);
+    tentar('sessões expiradas', () => contas.limparSessoesExpiradas());
+    tentar('anexos órfãos', () => anexos?.limparOrfaos());
+    tentar('anexos vencidos', () => {
+      const quantos = anexos?.expirarVencidos();
+      if (quantos) log('info', 'anexos expirados (30 dias)', { quantos });
+    });
+  };
+  const relogios = [
+    aCada(COLETA_MS, coletar, { log, falha: 'coleta falhou' }),
+    aCada(EXPERIENCIA_MS, experiencia.contarTempo, { log, falha: 'experiência falhou' }),
+  ];
+
+  const ganchos: Partial<GanchosDeTempoReal> = {
+    aoMudarSala: base.aoMudarSala,
+    aoMembrosDaSala: base.aoMembrosDaSala,
+    aoUsuario: base.aoUsuario,
+    statusVisivel: presenca.statusVisivel,
+    conectado: (usuarioId) => conexoes.tem(usuarioId),
+    aoMudarPerfil,
+    aoTrocarStatus: atividades.aoTrocarStatus,
+    aoExcluirCanal: voz.aoExcluirCanal,
+    aoNovaMensagem: mensagens.aoNovaMensagem,
+    aoSairDaSala: saida.aoSairDaSala,
+    aoExcluirSala: saida.aoExcluirSala,
+    aoEncerrarConta: saida.aoEncerrarConta,
+  };
+
+  return {
+    ganchos,
+    relogios,
+    contarOnline: presenca.contarOnline,
+    // Os trabalhos dos relógios, para quem precisa deles agora.
+    coletar,
+    contarTempo: experiencia.contarTempo,
+    /** Daqui em diante quem se desliga já está a caminho da versão nova, e ninguém precisa saber. */
+    aoTrocarDeVersao(): void {
+      trocandoDeVersao = true;
+    },
+  };
+}

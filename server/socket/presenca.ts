@@ -1,0 +1,70 @@
+import * as bot from '../../shared/bot-musica.ts';
+import type { StatusDePresenca, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
+import type { Base } from './contexto.ts';
+import { juntarPorChave } from './juntar.ts';
+
+/** Numa troca de versão, uma sala de 500 pessoas volta em meio segundo: a lista sai algumas vezes, não mil. */
+const PRESENCA_INTERVALO_MS = 100;
+
+export interface PresencaDaSala {
+  presencas: Record<string, StatusDePresenca>;
+  /** Os ids que não estão fora, para aplicativos antigos. */
+  online: string[];
+}
+
+/** Como cada pessoa é vista: a mesma resposta em toda sala, conversa e lista de amigos. */
+export function criarPresenca(base: Base) {
+  const { contas, salas, amigos, voz, conexoes, tentar, aoMudarSala, aoUsuario, paraUsuarios } = base;
+  const escolhidos = new Map<string, StatusEscolhido>();
+
+  function statusDe(usuarioId: string, parados: ReadonlySet<string>): StatusDePresenca {
+    if (bot.eh(usuarioId)) return 'online';
+    if (!conexoes.tem(usuarioId)) return 'offline';
+    const escolhido = escolhidos.get(usuarioId) ?? 'online';
+    if (escolhido === 'invisivel') return 'offline';
+    return escolhido === 'online' && parados.has(usuarioId) ? 'ausente' : escolhido;
+  }
+
+  const statusVisivel = (usuarioId: string): StatusDePresenca => statusDe(usuarioId, voz.quemEstaAfk());
+  const estaOnline = (usuarioId: string): boolean => statusVisivel(usuarioId) !== 'offline';
+
+  function presencasDaSala(salaId: string): PresencaDaSala {
+    const parados = voz.quemEstaAfk();
+    const lista = salas.idsDosMembros(salaId).map((id) => [id, statusDe(id, parados)] as const);
+    return {
+      presencas: Object.fromEntries(lista),
+      online: lista.flatMap(([id, status]) => (status === 'offline' ? [] : [id])),
+    };
+  }
+
+  const avisarPresenca = juntarPorChave(PRESENCA_INTERVALO_MS, (salaId) =>
+    tentar('presença da sala', () => {
+      if (conexoes.salaAberta(salaId)) aoMudarSala(salaId, 'sala:presenca', presencasDaSala(salaId));
+    }),
+  );
+
+  /** A quem tem direito de saber: amigos, salas abertas e os outros aparelhos da própria pessoa. */
+  function avisarPresencaDeTodoJeito(usuarioId: string): void {
+    const status = statusVisivel(usuarioId);
+    const amigosDela = amigos?.idsDosAmigos(usuarioId) ?? [];
+    paraUsuarios(amigosDela).emit('amigos:presenca', { usuarioId, status, online: status !== 'offline' });
+    for (const salaId of salas.idsDasSalasDoUsuario(usuarioId)) avisarPresenca(salaId);
+    aoUsuario(usuarioId, 'perfil:status', { status: escolhidos.get(usuarioId) ?? 'online' });
+  }
+
+  return {
+    statusVisivel,
+    estaOnline,
+    presencasDaSala,
+    avisarPresenca,
+    avisarPresencaDeTodoJeito,
+    contarOnline: (): number => conexoes.contas().filter(estaOnline).length,
+    /** O que a pessoa escolheu vale para todos os aparelhos e fica lembrado enquanto ela estiver ligada. */
+    lembrarStatus(usuarioId: string, status = contas.statusEscolhido(usuarioId)): void {
+      escolhidos.set(usuarioId, status);
+    },
+    esquecerStatus: (usuarioId: string): boolean => escolhidos.delete(usuarioId),
+  };
+}
+
+export type Presenca = ReturnType<typeof criarPresenca>;

@@ -1,0 +1,195 @@
+import { falha } from '../../shared/client/protocolo/resultado.ts';
+import type { TransmissaoViva } from '../../shared/streams.ts';
+import type { ParticipanteDaSala } from '../../shared/voz.ts';
+import type { AvisosDeVoz } from './avisos-de-voz.ts';
+import { type Conexao, nomeDaSala, type PessoaConectada } from './conexoes.ts';
+import type { Base } from './contexto.ts';
+import type { Limites } from './limites.ts';
+
+type ContextoDasTransmissoes = Base & AvisosDeVoz & { limites: Limites; podeNaSala: PodeNaSala };
+type PodeNaSala = (conexao: Conexao, salaId: string) => boolean;
+
+const espectador = ({ id, usuario, cor }: PessoaConectada) => ({ id, usuario, cor });
+
+/** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
+export function criarTransmissoes(contexto: ContextoDasTransmissoes) {
+  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = contexto;
+  const { ouvir, aConexao, aoMudarSala, aoUsuario, podeNaSala, avisarVoz } = contexto;
+
+  const avisarTransmissoes = (salaId: string): void =>
+    aoMudarSala(salaId, 'sala:transmissoes', { transmissoes: transmissoes.daSala(salaId) });
+
+  /** A lista de transmissões e, no canal, a marca de quem está assistindo. */
+  function avisarMudanca({ salaId, canalId }: Pick<TransmissaoViva, 'salaId' | 'canalId'>): void {
+    avisarTransmissoes(salaId);
+    if (canalId) avisarVoz(canalId, salaId);
+  }
+
+  function avisarFim({ id, espectadores }: TransmissaoViva): void {
+    for (const socketId of espectadores.keys()) aConexao(socketId).emit('stream:encerrada', { id });
+  }
+
+  function avisarEspectadorSaiu({ id, hostSocket }: TransmissaoViva, socketEspectador: string): void {
+    if (hostSocket) aConexao(hostSocket).emit('stream:espectador-saiu', { id, socketEspectador });
+  }
+
+  /** Quem deixa um canal de voz deixa também o que transmitia e o que assistia nele. */
+  function largarTransmissoes({ socketId, canalId }: ParticipanteDaSala): boolean {
+    const encerradas = transmissoes.encerrarAoSairDoCanal(socketId, canalId);
+    for (const transmissao of encerradas) {
+      aConexao(socketId).emit('stream:encerrada', { id: transmissao.id });
+      avisarFim(transmissao);
+    }
+    const largadas = transmissoes.pararDeAssistirAoSairDoCanal(socketId, canalId);
+    for (const transmissao of largadas) {
+      avisarEspectadorSaiu(transmissao, socketId);
+      aConexao(socketId).emit('stream:espectador-saiu', { id: transmissao.id, socketEspectador: socketId });
+    }
+    return encerradas.length + largadas.length > 0;
+  }
+
+  function encerrarTransmissoesDaVoz(participante: ParticipanteDaSala): void {
+    if (largarTransmissoes(participante)) avisarMudanca(participante);
+  }
+
+  /** O transmissor e o espectador montam de novo a ligação entre os dois. */
+  function religar({ id, hostSocket }: TransmissaoViva, socketEspectador: string, quem?: PessoaConectada): void {
+    if (!hostSocket) return;
+    aConexao(socketEspectador).emit('stream:host-voltou', { id, hostSocket });
+    const usuario = quem && { usuario: espectador(quem) };
+    aConexao(hostSocket).emit('stream:espectador-entrou', { id, socketEspectador, ...usuario });
+  }
+
+  /** Quem assistia antes da troca de versão volta a assistir quando volta ao canal. */
+  function religarEspectador(conexao: Conexao, canalId: string): void {
+    const { conta } = conexao.data;
+    const voltou = transmissoes
+      .paraReligar(conta.id, canalId)
+      .filter(({ id }) => transmissoes.assistir(id, conexao.id, conta.id).ok);
+    for (const transmissao of voltou) religar(transmissao, conexao.id, conta);
+    const [primeira] = voltou;
+    if (primeira) avisarMudanca(primeira);
+  }
+
+  /** Os que já voltaram ao canal antes do transmissor; cada conta, uma vez. Responde se havia alguém. */
+  function religarQuemEspera({ id, canalId, aReligar }: TransmissaoViva): boolean {
+    const voltaram = voz.doCanal(canalId ?? '').filter(({ usuarioId }) => aReligar.delete(usuarioId));
+    for (const { socketId, usuarioId } of voltaram) transmissoes.assistir(id, socketId, usuarioId);
+    return voltaram.length > 0;
+  }
+
+  /** A conexão caiu: responde as salas cujas listas mudaram. */
+  function soltarTransmissoes(socketId: string): string[] {
+    const { orfas, saiuDe } = transmissoes.desconectar(socketId);
+    const { gracaMs } = transmissoes;
+    for (const transmissao of orfas) {
+      if (gracaMs <= 0) avisarFim(transmissao);
+      else {
+        for (const outro of transmissao.espectadores.keys()) {
+          aConexao(outro).emit('stream:host-caiu', { id: transmissao.id, gracaMs });
+        }
+      }
+    }
+    for (const transmissao of saiuDe) avisarEspectadorSaiu(transmissao, socketId);
+    return [...orfas, ...saiuDe].map(({ salaId }) => salaId);
+  }
+
+  /** As transmissões cujo dono não voltou a tempo. */
+  function encerrarVencidas(): void {
+    for (const transmissao of transmissoes.coletar()) {
+      avisarFim(transmissao);
+      avisarMudanca(transmissao);
+      log('info', 'transmissão expirada (host não voltou)', { id: transmissao.id, sala: transmissao.salaId });
+    }
+  }
+
+  function ligarTransmissoes(conexao: Conexao): void {
+    const { conta } = conexao.data;
+
+    ouvir(conexao, 'stream:iniciar', ({ salaId, titulo, fonte, tipo }) => {
+      if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+      const participante = voz.participanteDoSocket(conexao.id);
+      if (participante?.salaId !== salaId) {
+        return falha('Entre num canal de voz para transmitir.', { precisaVoz: true });
+      }
+      const { canalId } = participante;
+      const pedido = { salaId, canalId, usuarioId: conta.id, titulo: titulo || conta.usuario, fonte, tipo };
+      const iniciada = transmissoes.iniciar(conexao.id, pedido);
+      if (!iniciada.ok) return iniciada;
+      const { transmissao } = iniciada;
+      const camera = transmissao.tipo === 'camera';
+      log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
+      avisarTransmissoes(salaId);
+      const outro = camera ? undefined : amigos?.outroDaDm(salaId, conta.id);
+      const de = outro && amigos?.usuarioPublico(conta.id);
+      if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
+      return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
+    });
+
+    ouvir(conexao, 'stream:retomar', ({ id, tokenRetomada }) => {
+      if (!transmissoes.buscar(id)) {
+        const herdada = herdarTransmissao?.(id, conta.id);
+        if (herdada) transmissoes.importar(herdada);
+      }
+      const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
+      if (!retomada.ok) return retomada;
+      const { transmissao } = retomada;
+      conexao.join(nomeDaSala(transmissao.salaId));
+      if (religarQuemEspera(transmissao)) avisarMudanca(transmissao);
+      else avisarTransmissoes(transmissao.salaId);
+      for (const socketId of transmissao.espectadores.keys()) religar(transmissao, socketId);
+      return { ok: true, transmissao: transmissoes.publica(transmissao) };
+    });
+
+    ouvir(conexao, 'stream:assistir', ({ id }) => {
+      const alvo = transmissoes.buscar(id);
+      if (
+        alvo?.canalId &&
+        salas.ehMembro(alvo.salaId, conta.id) &&
+        canais?.podeAcessar(alvo.canalId, conta.id) === false
+      ) {
+        return falha('Você não tem acesso a esse canal.');
+      }
+      const assistida = transmissoes.assistir(id, conexao.id, conta.id);
+      if (!assistida.ok) return assistida;
+      const { transmissao } = assistida;
+      const hostSocket = transmissao.hostSocket ?? '';
+      const aviso = { id, socketEspectador: conexao.id, usuario: espectador(conta) };
+      aConexao(hostSocket).emit('stream:espectador-entrou', aviso);
+      avisarMudanca(transmissao);
+      return { ok: true, transmissao: transmissoes.publica(transmissao), hostSocket };
+    });
+
+    ouvir(conexao, 'stream:parar', ({ id }) => {
+      const transmissao = transmissoes.pararDeAssistir(id, conexao.id);
+      if (!transmissao) return;
+      avisarEspectadorSaiu(transmissao, conexao.id);
+      avisarMudanca(transmissao);
+    });
+
+    ouvir(conexao, 'stream:encerrar', ({ id }) => {
+      const transmissao = transmissoes.encerrar(id, conexao.id);
+      if (!transmissao) return;
+      avisarFim(transmissao);
+      avisarMudanca(transmissao);
+    });
+
+    ouvir(conexao, 'signal', ({ para, dados }) => {
+      if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id)) return;
+      if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
+      else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
+    });
+  }
+
+  return {
+    avisarTransmissoes,
+    largarTransmissoes,
+    encerrarTransmissoesDaVoz,
+    religarEspectador,
+    soltarTransmissoes,
+    encerrarVencidas,
+    ligarTransmissoes,
+  };
+}
+
+export type TransmissoesDoTempoReal = ReturnType<typeof criarTransmissoes>;

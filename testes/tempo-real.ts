@@ -1,0 +1,145 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { io as ligarCliente, type Socket } from 'socket.io-client';
+import { montarSocket } from '../server/socket/index.ts';
+import { criarTempoReal } from '../server/tempo-real.ts';
+import { Canais } from '../shared/canais/index.ts';
+import { Cargos } from '../shared/cargos/index.ts';
+import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Resposta } from '../shared/client/protocolo/eventos.ts';
+import { loadConfig } from '../shared/config.ts';
+import { Contas } from '../shared/contas/index.ts';
+import { abrir } from '../shared/db/index.ts';
+import { Salas } from '../shared/salas/index.ts';
+import { Transmissoes } from '../shared/streams.ts';
+import { Voz } from '../shared/voz.ts';
+
+type Ouvido = { [Nome in NomeDeAviso]: [Nome, Avisos[Nome]] }[NomeDeAviso];
+
+/** Uma página ligada ao tempo real, com tudo o que ouviu até agora. */
+export class Cliente {
+  readonly socket: Socket;
+  private ouvidos: Ouvido[] = [];
+
+  constructor(socket: Socket) {
+    this.socket = socket;
+    socket.onAny((evento, dados) => this.ouvidos.push([evento, dados]));
+  }
+
+  get id(): string {
+    return this.socket.id ?? '';
+  }
+
+  pedir<Nome extends NomeDePedido>(evento: Nome, dados?: PedidoEnviado<Nome>): Promise<Resposta<Nome>> {
+    return this.socket.timeout(3000).emitWithAck(evento, dados);
+  }
+
+  /** O que chegou desde a última vez. A resposta a um pedido só vem depois de tudo o que saiu antes dela. */
+  async ouviu(): Promise<Ouvido[]> {
+    await this.pedir('som:tocar');
+    return this.ouvidos.splice(0);
+  }
+
+  async ouviuDe<Nome extends NomeDeAviso>(evento: Nome): Promise<Avisos[Nome][]> {
+    return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Avisos[Nome]] : []));
+  }
+
+  async nomes(): Promise<string[]> {
+    return (await this.ouviu()).map(([nome]) => nome);
+  }
+}
+
+/** O tempo real inteiro sobre conexões de verdade e um banco em memória. Toda pessoa se chama pelo próprio id. */
+export async function subirTempoReal(ambiente: Record<string, string> = {}) {
+  let relogio = Date.now();
+  const agora = () => relogio;
+  const config = loadConfig({ CHAT_BURST: '1000', ...ambiente });
+  const db = abrir(':memory:');
+  const contas = new Contas(db);
+  const salas = new Salas(db);
+  const cargos = new Cargos(db, { salas });
+  const canais = new Canais(db, { salas });
+  Object.assign(salas, { cargos, canais });
+  const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
+  const transmissoes = new Transmissoes({
+    ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
+    estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
+    gracaMs: config.rooms.hostGraceMs,
+    now: agora,
+  });
+
+  const http = createServer();
+  const io = criarTempoReal(http, config);
+  const linhas: string[] = [];
+  const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
+  const tempoReal = montarSocket({ io, contas, salas, canais, cargos, voz, transmissoes, config, log, agora });
+  await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
+  const { port } = http.address() as AddressInfo;
+
+  function pessoa(id: string): string {
+    db.prepare(
+      `INSERT OR IGNORE INTO usuarios (id, email, usuario, senha_hash, cor, criado_em, nome_completo, nascimento, termos_aceitos_em)
+       VALUES (?, ?, ?, '!', '#000000', 0, 'x', '1990-01-01', 1)`,
+    ).run(id, `${id}@x.test`, id);
+    return contas.criarSessao(id, 'teste').token;
+  }
+
+  const clientes: Socket[] = [];
+  function abrirConexao(auth: object, headers: Record<string, string> = {}): Socket {
+    const socket = ligarCliente(`http://127.0.0.1:${port}`, {
+      auth,
+      extraHeaders: headers,
+      transports: ['websocket'],
+      reconnection: false,
+      forceNew: true,
+    });
+    clientes.push(socket);
+    return socket;
+  }
+
+  return {
+    db,
+    io,
+    salas,
+    canais,
+    cargos,
+    contas,
+    voz,
+    transmissoes,
+    tempoReal,
+    linhas,
+    pessoa,
+    abrirConexao,
+    avancar(ms: number) {
+      relogio += ms;
+    },
+    async ligar(id: string, auth: object = {}): Promise<Cliente> {
+      const cliente = new Cliente(abrirConexao({ token: pessoa(id), ...auth }));
+      await new Promise<void>((pronto, falhar) => {
+        cliente.socket.once('connect', pronto);
+        cliente.socket.once('connect_error', falhar);
+      });
+      return cliente;
+    },
+    /** Uma sala com estas pessoas; a primeira é a dona. */
+    criarSala(...pessoas: string[]) {
+      for (const id of pessoas) pessoa(id);
+      const criada = salas.criar(pessoas[0] ?? '', { nome: 'Sala' });
+      if (!criada.ok) throw new Error(criada.erro);
+      const { id } = criada.sala;
+      for (const outra of pessoas.slice(1)) {
+        db.prepare(`INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)`).run(
+          id,
+          outra,
+        );
+      }
+      const [texto = '', voz = ''] = canais.listar(id).map((canal) => canal.id);
+      return { id, texto, voz };
+    },
+    async fechar() {
+      for (const socket of clientes) socket.close();
+      await io.close();
+    },
+  };
+}
+
+export type TempoRealDeTeste = Awaited<ReturnType<typeof subirTempoReal>>;
