@@ -8,7 +8,7 @@ export function cortar(texto: string, limite: number): string {
  * limite. Quebras de linha e tabulações de dentro ficam.
  */
 export function limpar(texto: unknown, limite: number): string {
-  const bruto = typeof texto === 'string' ? texto : typeof texto === 'number' ? String(texto) : '';
+  const bruto = ['string', 'number', 'boolean'].includes(typeof texto) ? String(texto) : '';
   // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
   return cortar(bruto.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '').trim(), limite);
 }
