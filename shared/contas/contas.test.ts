@@ -135,6 +135,21 @@ test('o link de senha vale uma vez, por uma hora, e derruba as sessões', () => 
   expect(db.prepare('SELECT * FROM tokens_email').all()).toEqual([]);
 });
 
+test('de dois usos do mesmo link ao mesmo tempo, só um troca a senha', () => {
+  const ana = criar('Ana', 'ana@x.test');
+  const token = contas.pedirRedefinicao('ana@x.test')?.token;
+  // O outro uso chega depois de este achar o link vivo e antes de ele começar a escrever.
+  let leituras = 0;
+  const atrasada = new Contas(db, {
+    now: () => {
+      if (++leituras === 2) expect(contas.redefinirSenha(token, 'senha do primeiro').ok).toBe(true);
+      return agora;
+    },
+  });
+  expect(atrasada.redefinirSenha(token, 'senha do segundo')).toMatchObject({ ok: false });
+  expect([leituras, contas.senhaConfere(ana.id, 'senha do primeiro')]).toEqual([2, true]);
+});
+
 test('a biografia se arruma antes de ser medida', () => {
   const { id } = criar('Ana');
   const dizer = (texto: unknown) => {
@@ -162,6 +177,7 @@ test('fundos, presentes e experiência seguem o que a conta conquistou', () => {
     'Esse fundo libera no nível 2.',
   ]);
   expect(contas.ganharXp(ana.id, 300.9, -5)).toEqual({ xpAntes: 0, xp: 300, vozSegundos: 0 });
+  expect(contas.ganharXp(ana.id, Number.POSITIVE_INFINITY, 'x')).toEqual({ xpAntes: 300, xp: 300, vozSegundos: 0 });
   expect(contas.ganharXp('ninguém', 1, 1)).toBeUndefined();
   expect(contas.darPresente(ana.id, 'dragao', bia.id)).toEqual({ ok: true });
   expect(contas.darPresente(ana.id, 'dragao')).toEqual({ ok: false, erro: 'Essa pessoa já tem esse fundo.' });

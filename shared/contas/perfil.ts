@@ -28,7 +28,11 @@ function limparBio(texto: unknown): string {
   );
 }
 
-const inteiroPositivo = (valor: unknown): number => Math.max(Math.trunc(Number(valor)) || 0, 0);
+/** Um valor infinito ficaria na conta para sempre: nenhuma soma o desfaz. */
+const inteiroPositivo = (valor: unknown): number => {
+  const inteiro = Math.trunc(Number(valor));
+  return Number.isFinite(inteiro) ? Math.max(inteiro, 0) : 0;
+};
 
 /** O que cada pessoa muda em si mesma, e o que ganha. */
 export class ContasComPerfil extends ContasComRegistro {

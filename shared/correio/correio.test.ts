@@ -39,7 +39,7 @@ async function servidorSmtp(secure: boolean) {
     onAuth: ({ username, password }, _sessao, pronto) =>
       password === 'segredo' ? pronto(null, { user: username }) : pronto(new Error('recusado')),
     onRcptTo: ({ address }, _sessao, pronto) =>
-      address.startsWith('cheia') ? pronto(new Error(`caixa de ${address} cheia`)) : pronto(),
+      address.includes('cheia') ? pronto(new Error(`caixa de ${address.toUpperCase()} cheia`)) : pronto(),
     onData(fluxo, { envelope, secure: cifrada }, pronto) {
       let corpo = '';
       fluxo.on('data', (parte) => {
@@ -75,22 +75,39 @@ function correioPara(porta: number, secure: boolean, nodeEnv = 'production') {
 const carta = { para: 'ana@x.test', assunto: 'Oi', texto: 'olá' };
 
 test('o e-mail sai cifrado, por STARTTLS ou TLS direto, para um destinatário só', async () => {
-  // O certificado do teste é de mentira; só este processo o aceita.
-  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
   aoFim.push(() => delete process.env.NODE_TLS_REJECT_UNAUTHORIZED);
   for (const secure of [false, true]) {
     const { cartas, porta } = await servidorSmtp(secure);
+    // Um certificado em que ninguém confia não recebe nem a senha nem a carta.
+    delete process.env.NODE_TLS_REJECT_UNAUTHORIZED;
+    expect([await correioPara(porta, secure).correio.enviar(carta), cartas]).toEqual([false, []]);
+
+    // Daqui em diante este processo o aceita.
+    process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
     const { correio, linhas } = correioPara(porta, secure);
     expect(await correio.enviar(carta), JSON.stringify(linhas)).toBe(true);
     expect(await correio.enviar({ ...carta, para: 'a,b@x.test' })).toBe(true);
     expect(cartas[0]).toMatchObject({ de: 'quorbel@x.test', para: ['ana@x.test'], cifrada: true });
     expect(cartas[1]?.para).toHaveLength(1);
 
-    expect(await correio.enviar({ ...carta, para: 'cheia@x.test' })).toBe(false);
-    expect(linhas).toHaveLength(1);
-    expect(JSON.stringify(linhas)).toContain('cheia');
-    expect(JSON.stringify(linhas)).not.toContain('cheia@x.test');
+    // O servidor repete o endereço na recusa, do jeito dele; no log não fica de jeito nenhum.
+    for (const para of ['cheia@x.test', 'cheia,a@x.test']) expect(await correio.enviar({ ...carta, para })).toBe(false);
+    expect(linhas).toHaveLength(2);
+    for (const linha of linhas) {
+      expect(JSON.stringify(linha)).toContain('cheia');
+      expect(JSON.stringify(linha)).not.toMatch(/x\.test/i);
+    }
   }
+});
+
+test('toda carta tem remetente: o configurado, senão o usuário, senão a própria máquina', async () => {
+  const remetentes: string[] = [];
+  const transporte = { sendMail: async ({ from }: { from: string }) => remetentes.push(from) };
+  for (const quem of [{ from: 'oi@x.test', user: 'u@x.test' }, { user: 'u@x.test' }, {}]) {
+    const smtp = { ...loadConfig({}).smtp, ...quem };
+    expect(await criarCorreio(smtp, { log: () => {}, nodeEnv: 'production', transporte }).enviar(carta)).toBe(true);
+  }
+  expect(remetentes).toEqual(['oi@x.test', 'u@x.test', expect.stringMatching(/^quorbel@.+/)]);
 });
 
 test('sem SMTP nada sai, e só fora da produção o log mostra o que sairia', async () => {

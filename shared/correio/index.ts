@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import nodemailer from 'nodemailer';
 import type { Configuracao } from '../config.ts';
 import { type Log, mensagemDe } from '../log.ts';
@@ -14,7 +15,7 @@ export interface Mensagem {
 /** O que o correio precisa de quem fala SMTP. */
 interface Transporte {
   sendMail(mensagem: {
-    from: string | undefined;
+    from: string;
     to: { name: string; address: string };
     subject: string;
     text: string;
@@ -36,9 +37,14 @@ interface Opcoes {
   transporte?: Transporte;
 }
 
+/** Na recusa o servidor de e-mail repete o endereço, às vezes reescrito: por isso sai tudo o que parece um. */
+const semEnderecos = (texto: string): string => texto.replace(/[^\s<>]+@[^\s<>]+/g, '…');
+
 export function criarCorreio(smtp: Configuracao['smtp'], { log, nodeEnv, transporte }: Opcoes): Correio {
   const emProducao = nodeEnv === 'production';
   const configurado = Boolean(transporte || smtp.host);
+  // Sem remetente nenhum a mensagem sairia como um aviso de devolução, que muitos servidores descartam.
+  const remetente = smtp.from || smtp.user || `quorbel@${hostname()}`;
   let cliente = transporte;
 
   function conectar(): Transporte {
@@ -62,7 +68,7 @@ export function criarCorreio(smtp: Configuracao['smtp'], { log, nodeEnv, transpo
     }
     try {
       await conectar().sendMail({
-        from: smtp.from || smtp.user || undefined,
+        from: remetente,
         // Como registro, e não como linha: um endereço com vírgula viraria outros destinatários.
         to: { name: '', address: para },
         subject: assunto,
@@ -72,8 +78,7 @@ export function criarCorreio(smtp: Configuracao['smtp'], { log, nodeEnv, transpo
       return true;
     } catch (falha) {
       const err = mensagemDe(falha);
-      // Servidores de e-mail repetem o endereço na recusa; em produção ele não vai para o log.
-      log('error', 'falha ao enviar e-mail', { assunto, err: emProducao ? err.replaceAll(para, '…') : err });
+      log('error', 'falha ao enviar e-mail', { assunto, err: emProducao ? semEnderecos(err) : err });
       return false;
     }
   }

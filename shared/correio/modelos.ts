@@ -34,6 +34,13 @@ const titulo = (texto: string): string =>
 const paragrafo = (conteudo: string): string =>
   `<p style="${estilo('margin:0 0 16px', 'font-size:15px', 'line-height:1.6', `color:${COR.suave}`)}">${conteudo}</p>`;
 
+/** O Outlook do Windows ignora `max-width`: só para ele, uma tabela de largura fixa em volta da coluna. */
+const SO_NO_OUTLOOK = {
+  abrir:
+    '<!--[if mso]><table role="presentation" width="520" cellpadding="0" cellspacing="0" border="0"><tr><td><![endif]-->',
+  fechar: '<!--[if mso]></td></tr></table><![endif]-->',
+} as const;
+
 /** A moldura comum: só tabelas e estilos na própria marca, que é o que os leitores de e-mail respeitam. */
 function moldura(previa: string, corpo: string): string {
   const rodape = estilo('padding:20px 8px 0', 'font-size:12px', 'line-height:1.6', `color:${COR.fraco}`);
@@ -49,6 +56,7 @@ function moldura(previa: string, corpo: string): string {
 <div style="display:none;max-height:0;overflow:hidden;opacity:0">${escapar(previa)}</div>
 <table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="background:${COR.fundo}">
 <tr><td align="center" style="padding:32px 16px">
+${SO_NO_OUTLOOK.abrir}
 <table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="max-width:520px;text-align:left">
 <tr><td style="${estilo('padding:0 8px 20px', 'font-size:22px', 'font-weight:800', `color:${COR.texto}`)}">Quo<span style="color:${COR.roxo}">rbel</span></td></tr>
 <tr><td style="${estilo('padding:32px 28px', `background:${COR.cartao}`, `border:1px solid ${COR.borda}`, 'border-radius:14px', `color:${COR.texto}`)}">
@@ -56,6 +64,7 @@ ${corpo}
 </td></tr>
 <tr><td style="${rodape}">Quorbel · um produto Brandwick<br>Você recebeu este e-mail porque ele está cadastrado numa conta do Quorbel.</td></tr>
 </table>
+${SO_NO_OUTLOOK.fechar}
 </td></tr>
 </table>
 </body>
@@ -79,7 +88,6 @@ export function emailRedefinirSenha(dados: { usuario: string; link: string; minu
     'font-size:12px',
     'line-height:1.6',
     `color:${COR.fraco}`,
-    'word-break:break-all',
   );
   return {
     assunto: 'Redefina sua senha do Quorbel',
@@ -104,12 +112,12 @@ export function emailRedefinirSenha(dados: { usuario: string; link: string; minu
         paragrafo(
           `Olá, ${forte(escapar(usuario))}! Recebemos um pedido para redefinir a senha da sua conta do Quorbel.`,
         ),
-        `<table role="presentation" cellpadding="0" cellspacing="0" border="0" style="margin:24px 0"><tr><td style="background:${COR.roxo};border-radius:10px"><a href="${endereco}" style="${botao};text-decoration:none">Criar nova senha</a></td></tr></table>`,
+        `<table role="presentation" cellpadding="0" cellspacing="0" border="0" style="margin:24px 0"><tr><td style="background:${COR.roxo};border-radius:10px;mso-padding-alt:14px 24px"><a href="${endereco}" style="${botao};text-decoration:none">Criar nova senha</a></td></tr></table>`,
         paragrafo(
           `O link vale por ${forte(`${minutos} minutos`)} e só pode ser usado uma vez. Ao trocar a senha, você sai de todos os aparelhos em que estava conectado.`,
         ),
         paragrafo('Não foi você? Pode ignorar este e-mail: sua senha continua a mesma.'),
-        `<p style="${miudo}">Se o botão não funcionar, copie e cole este endereço no navegador:<br><a href="${endereco}" style="color:${COR.roxo}">${endereco}</a></p>`,
+        `<p style="${miudo}">Se o botão não funcionar, copie e cole este endereço no navegador:<br><a href="${endereco}" style="color:${COR.roxo};word-break:break-all">${endereco}</a></p>`,
       ].join('\n'),
     ),
   };

@@ -1,0 +1,111 @@
+import type { Permissao } from '../client/permissoes.ts';
+import type { AcessoAoCanal, LinhaDaSala, LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
+import type { Banco } from '../db/banco.ts';
+
+export const LIMITES = {
+  nomeSala: 60,
+  mensagem: 2000,
+  salasPorUsuario: 50,
+  membrosPorSala: 500,
+  historico: 50,
+  reacoesPorMensagem: 20,
+  fixadasPorCanal: 50,
+  resultadosBusca: 50,
+  termosBusca: 6,
+  naoLidas: 100,
+} as const;
+
+export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
+
+/** O que as salas perguntam aos cargos. */
+export interface CargosDaSala {
+  pode(salaId: string, usuarioId: string, chave: Permissao): boolean;
+  acimaDe(salaId: string, quem: string, alvo: string): boolean;
+}
+
+/** O que as salas perguntam aos canais. */
+export interface CanaisDaSala {
+  acesso(canal: string | LinhaDeCanal, usuarioId: string): AcessoAoCanal;
+  podeAcessar(canal: string | LinhaDeCanal, usuarioId: string): boolean;
+  padraoDeTexto(salaId: string, usuarioId?: string): LinhaDeCanal | undefined;
+}
+
+/** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
+export class SalasBase {
+  readonly db: Banco;
+  protected readonly now: () => number;
+  /** Chegam depois, porque também perguntam às salas; sem eles cada regra vale pelo que a sala sabe sozinha. */
+  cargos: CargosDaSala | null = null;
+  canais: CanaisDaSala | null = null;
+
+  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+    this.db = db;
+    this.now = now;
+  }
+
+  buscar(salaId: string): LinhaDaSala | undefined {
+    return this.db
+      .prepare<LinhaDaSala>(
+        'SELECT id, nome, dono_id, cor, criado_em, icone, tipo, publica, descricao FROM salas WHERE id = ?',
+      )
+      .get(salaId);
+  }
+
+  ehDm(salaId: string): boolean {
+    return this.buscar(salaId)?.tipo === 'dm';
+  }
+
+  papelDe(salaId: string | undefined, usuarioId: string | undefined): Papel | undefined {
+    if (!salaId || !usuarioId) return undefined;
+    return this.db
+      .prepare<{ papel: Papel }>('SELECT papel FROM membros WHERE sala_id = ? AND usuario_id = ?')
+      .get(salaId, usuarioId)?.papel;
+  }
+
+  ehMembro(salaId: string | undefined, usuarioId: string | undefined): boolean {
+    return this.papelDe(salaId, usuarioId) !== undefined;
+  }
+
+  /** Dono ou administrador, pelo papel antigo ou por um cargo; o dono gravado na sala não conta para isso. */
+  administra(salaId: string, usuarioId: string): boolean {
+    const papel = this.papelDe(salaId, usuarioId);
+    if (papel === 'dono' || papel === 'admin') return true;
+    return papel !== undefined && this.cargos?.pode(salaId, usuarioId, 'administrador') === true;
+  }
+
+  protected podeNaSala(salaId: string, usuarioId: string, chave: Permissao): boolean {
+    const papel = this.papelDe(salaId, usuarioId);
+    if (papel === 'dono' || papel === 'admin') return true;
+    return papel !== undefined && this.cargos?.pode(salaId, usuarioId, chave) === true;
+  }
+
+  idsDosMembros(salaId: string): string[] {
+    return this.db
+      .prepare<{ id: string }>('SELECT usuario_id AS id FROM membros WHERE sala_id = ?')
+      .all(salaId)
+      .map(({ id }) => id);
+  }
+
+  idsDasSalasDoUsuario(usuarioId: string): string[] {
+    return this.db
+      .prepare<{ id: string }>('SELECT sala_id AS id FROM membros WHERE usuario_id = ?')
+      .all(usuarioId)
+      .map(({ id }) => id);
+  }
+
+  /** Todo mundo que divide alguma sala ou conversa com a pessoa, ela inclusive. */
+  idsQueConvivemCom(usuarioId: string): string[] {
+    return this.db
+      .prepare<{ id: string }>(
+        `SELECT DISTINCT outro.usuario_id AS id FROM membros eu
+         JOIN membros outro ON outro.sala_id = eu.sala_id WHERE eu.usuario_id = ?`,
+      )
+      .all(usuarioId)
+      .map(({ id }) => id);
+  }
+
+  silenciaramASala(salaId: string): Set<string> {
+    const linhas = this.db.prepare<{ id: string }>('SELECT usuario_id AS id FROM silenciadas WHERE sala_id = ?');
+    return new Set(linhas.all(salaId).map(({ id }) => id));
+  }
+}

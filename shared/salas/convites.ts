@@ -1,0 +1,116 @@
+import { randomBytes } from 'node:crypto';
+import type { LinhaDaSala } from '../client/protocolo/registros.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import type { Convite } from '../client/protocolo/rotas.ts';
+import { transacao } from '../db/banco.ts';
+import { LIMITES } from './base.ts';
+import { SalasComMembros } from './membros.ts';
+
+/** Sem 0, 1, I, L e O, que se confundem quando alguém dita o código. */
+export const ALFABETO = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789';
+const VALIDADE_MS = 7 * 24 * 60 * 60 * 1000;
+const TENTATIVAS = 20;
+
+/** Um convite com o que se mostra da sala a quem só tem o código. */
+export interface ConviteDaSala extends Convite {
+  sala_id: string;
+  criado_por: string;
+  sala_nome: string;
+  sala_cor: string;
+  sala_icone: string | null;
+  sala_membros: number;
+}
+
+export const gerarCodigo = (tamanho = 8): string =>
+  Array.from(randomBytes(tamanho), (byte) => ALFABETO[byte % ALFABETO.length]).join('');
+
+/** Os convites de uma sala: um código curto, com prazo e número de usos. */
+export class SalasComConvites extends SalasComMembros {
+  /** Sem `expiraEmMs` o convite vale 7 dias; com nulo ou zero, para sempre. */
+  criarConvite(
+    salaId: string,
+    usuarioId: string,
+    { expiraEmMs = VALIDADE_MS, usosMax = null }: { expiraEmMs?: number | null; usosMax?: number | null } = {},
+  ): Resultado<{ convite: ConviteDaSala }> {
+    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    if (this.ehDm(salaId)) return falha('Conversa direta não tem convite.');
+    const agora = this.now();
+    const inserir = this.db.prepare(
+      `INSERT OR IGNORE INTO convites (codigo, sala_id, criado_por, criado_em, expira_em, usos_max)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+    );
+    for (let tentativa = 0; tentativa < TENTATIVAS; tentativa++) {
+      const codigo = gerarCodigo();
+      const expira = expiraEmMs ? agora + expiraEmMs : null;
+      if (inserir.run(codigo, salaId, usuarioId, agora, expira, usosMax).changes === 0) continue;
+      const convite = this.buscarConvite(codigo);
+      if (convite) return { ok: true, convite };
+    }
+    return falha('Não consegui gerar um convite agora.');
+  }
+
+  buscarConvite(codigo: unknown): ConviteDaSala | null {
+    if (typeof codigo !== 'string') return null;
+    const convite = this.db
+      .prepare<ConviteDaSala>(
+        `SELECT c.codigo, c.sala_id, c.criado_por, c.criado_em, c.expira_em, c.usos_max, c.usos,
+           s.nome AS sala_nome, s.cor AS sala_cor, s.icone AS sala_icone,
+           (SELECT count(*) FROM membros WHERE sala_id = s.id) AS sala_membros
+         FROM convites c JOIN salas s ON s.id = c.sala_id WHERE c.codigo = ?`,
+      )
+      .get(codigo.trim().toUpperCase());
+    return convite ?? null;
+  }
+
+  conferirConvite(codigo: unknown, paraQuem?: string): Resultado<{ convite: ConviteDaSala }> {
+    const convite = this.buscarConvite(codigo);
+    if (!convite) return falha('Convite inválido.');
+    // No instante exato do prazo o convite já não vale.
+    if (convite.expira_em !== null && convite.expira_em <= this.now()) return falha('Convite expirado.');
+    // Quem já está na sala não gasta um uso, então um convite gasto ainda o leva até ela.
+    const gasto = convite.usos_max !== null && convite.usos >= convite.usos_max;
+    if (gasto && !this.ehMembro(convite.sala_id, paraQuem)) return falha('Convite já foi usado.');
+    return { ok: true, convite };
+  }
+
+  aceitarConvite(codigo: unknown, usuarioId: string): Resultado<{ jaEra: boolean; sala: LinhaDaSala }> {
+    const conferido = this.conferirConvite(codigo, usuarioId);
+    if (!conferido.ok) return conferido;
+    const sala = this.buscar(conferido.convite.sala_id);
+    if (!sala) return falha('Convite inválido.');
+    if (this.ehMembro(sala.id, usuarioId)) return { ok: true, jaEra: true, sala };
+    if (conferido.convite.sala_membros >= LIMITES.membrosPorSala) return falha('Essa sala está cheia.');
+    try {
+      transacao(this.db, () => {
+        this.db
+          .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', ?)")
+          .run(sala.id, usuarioId, this.now());
+        this.db.prepare('UPDATE convites SET usos = usos + 1 WHERE codigo = ?').run(conferido.convite.codigo);
+      });
+    } catch {
+      return falha('Não consegui entrar na sala.');
+    }
+    return { ok: true, jaEra: false, sala };
+  }
+
+  /** Do mais novo ao mais antigo, com os vencidos e os gastos. */
+  listarConvites(salaId: string, usuarioId: string): Convite[] {
+    if (!this.ehMembro(salaId, usuarioId)) return [];
+    return this.db
+      .prepare<Convite>(
+        `SELECT codigo, criado_em, expira_em, usos_max, usos FROM convites
+         WHERE sala_id = ? ORDER BY criado_em DESC, rowid DESC`,
+      )
+      .all(salaId);
+  }
+
+  revogarConvite(codigo: unknown, usuarioId: string): Resultado {
+    const convite = this.buscarConvite(codigo);
+    if (!convite) return falha('Convite não encontrado.');
+    if (convite.criado_por !== usuarioId && !this.administra(convite.sala_id, usuarioId)) {
+      return falha('Você não pode revogar esse convite.');
+    }
+    this.db.prepare('DELETE FROM convites WHERE codigo = ?').run(convite.codigo);
+    return { ok: true };
+  }
+}

@@ -1,0 +1,76 @@
+import type { Enquete } from '../client/protocolo/registros.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { type Banco, marcas } from '../db/banco.ts';
+import { limpar } from './texto.ts';
+
+export const PRAZOS_ENQUETE = [1, 4, 8, 24, 72, 168] as const;
+const PRAZO_PADRAO = 24;
+const PERGUNTA_MAX = 300;
+const RESPOSTA_MAX = 55;
+const MAX_RESPOSTAS = 10;
+
+/** O que a página manda: qualquer campo pode ser qualquer coisa. */
+export interface PedidoDeEnquete {
+  pergunta?: unknown;
+  opcoes?: unknown;
+  multipla?: unknown;
+  horas?: unknown;
+}
+
+export interface EnqueteValida {
+  pergunta: string;
+  opcoes: string[];
+  multipla: boolean;
+  horas: number;
+}
+
+export function validarEnquete(pedido: PedidoDeEnquete | null | undefined): Resultado<EnqueteValida> {
+  const pergunta = limpar(pedido?.pergunta, PERGUNTA_MAX);
+  if (!pergunta) return falha('Escreva a pergunta da enquete.');
+  const respostas = Array.isArray(pedido?.opcoes) ? pedido.opcoes : [];
+  const opcoes = respostas.map((resposta) => limpar(resposta, RESPOSTA_MAX)).filter(Boolean);
+  if (opcoes.length < 2) return falha('A enquete precisa de pelo menos 2 respostas.');
+  if (opcoes.length > MAX_RESPOSTAS) return falha('No máximo 10 respostas.');
+  if (new Set(opcoes.map((opcao) => opcao.toLowerCase())).size < opcoes.length) {
+    return falha('Há respostas repetidas.');
+  }
+  const horas = PRAZOS_ENQUETE.find((prazo) => prazo === Number(pedido?.horas)) ?? PRAZO_PADRAO;
+  return { ok: true, pergunta, opcoes, multipla: Boolean(pedido?.multipla), horas };
+}
+
+/** As respostas guardadas; o que não é uma lista de textos conta como nenhuma. */
+export function lerOpcoes(json: string): string[] {
+  try {
+    const lidas: unknown = JSON.parse(json);
+    return Array.isArray(lidas) && lidas.every((opcao) => typeof opcao === 'string') ? lidas : [];
+  } catch {
+    return [];
+  }
+}
+
+/** As enquetes de várias mensagens, com quem votou em quê. */
+export function enquetesDe(db: Banco, ids: readonly number[]): Map<number, Enquete> {
+  const enquetes = new Map<number, Enquete>();
+  if (ids.length === 0) return enquetes;
+  const linhas = db
+    .prepare<{ mensagem_id: number; opcoes: string; multipla: number; termina_em: number }>(
+      `SELECT mensagem_id, opcoes, multipla, termina_em FROM enquetes WHERE mensagem_id IN (${marcas(ids)})`,
+    )
+    .all(...ids);
+  if (linhas.length === 0) return enquetes;
+  for (const { mensagem_id: id, opcoes, multipla, termina_em: terminaEm } of linhas) {
+    enquetes.set(id, {
+      opcoes: lerOpcoes(opcoes).map((texto) => ({ texto, votos: [] })),
+      multipla: multipla === 1,
+      terminaEm,
+    });
+  }
+  const votos = db
+    .prepare<{ mensagem_id: number; usuario_id: string; opcao: number }>(
+      `SELECT mensagem_id, usuario_id, opcao FROM enquete_votos
+       WHERE mensagem_id IN (${marcas(linhas)}) ORDER BY criado_em, rowid`,
+    )
+    .all(...linhas.map((linha) => linha.mensagem_id));
+  for (const voto of votos) enquetes.get(voto.mensagem_id)?.opcoes[voto.opcao]?.votos.push(voto.usuario_id);
+  return enquetes;
+}

@@ -1,0 +1,12 @@
+import { SalasComHistorico } from './historico.ts';
+
+export { LIMITES, PAPEIS } from './base.ts';
+export { ALFABETO, type ConviteDaSala, gerarCodigo } from './convites.ts';
+export { type PedidoDeEnquete, PRAZOS_ENQUETE, validarEnquete } from './enquetes.ts';
+export { emojiValido, limpar } from './texto.ts';
+
+/**
+ * O serviço de salas. Cada camada traz uma ideia sobre a anterior: quem participa, a sala, os membros, os
+ * convites, as mensagens, o que se faz com elas, e o passado.
+ */
+export class Salas extends SalasComHistorico {}

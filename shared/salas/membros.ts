@@ -1,0 +1,101 @@
+import * as bot from '../bot-musica.ts';
+import type { Membro, Papel } from '../client/protocolo/registros.ts';
+import * as fundador from '../fundador.ts';
+import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
+import { SalasComVida } from './salas.ts';
+
+/** A cor do cargo mais alto da pessoa na sala, entre os que têm cor. */
+export const corDoCargo = (sala: string, usuario: string): string =>
+  `(SELECT c.cor FROM membros_cargos mc JOIN cargos c ON c.id = mc.cargo_id
+    WHERE mc.sala_id = ${sala} AND mc.usuario_id = ${usuario} AND c.cor IS NOT NULL
+    ORDER BY c.posicao DESC LIMIT 1)`;
+
+type LinhaDeMembro = LinhaPublica & {
+  apelido: string | null;
+  papel: Papel;
+  entrou_em: number;
+  cor_cargo: string | null;
+  vozSegundos: number;
+};
+
+export type PosicaoNoRanking = Pick<
+  Membro,
+  'id' | 'usuario' | 'codigo' | 'cor' | 'avatar' | 'fundo' | 'xp' | 'vozSegundos' | 'doador' | 'fundador' | 'bot'
+>;
+
+const MEMBROS = `
+  FROM membros m JOIN usuarios u ON u.id = m.usuario_id WHERE m.sala_id = ?`;
+const PESSOA = `u.id, u.usuario, u.codigo, u.cor, u.avatar, u.capa, u.fundo, u.xp, u.voz_segundos AS vozSegundos, u.bio,
+  u.doador_em, u.doador_tag, u.doador_nivel, u.steam_id, u.steam_tag, u.parceiro_em`;
+
+/** As pessoas de uma sala, como a lista e o ranking as mostram. */
+export class SalasComMembros extends SalasComVida {
+  private cargosDosMembros(salaId: string): Map<string, string[]> {
+    const cargos = new Map<string, string[]>();
+    const linhas = this.db
+      .prepare<{ usuario_id: string; cargo_id: string }>(
+        'SELECT usuario_id, cargo_id FROM membros_cargos WHERE sala_id = ?',
+      )
+      .all(salaId);
+    for (const { usuario_id: id, cargo_id: cargo } of linhas) cargos.set(id, [...(cargos.get(id) ?? []), cargo]);
+    return cargos;
+  }
+
+  /** O dono, depois os admins, depois os outros; em cada grupo pelo nome da conta, não pelo apelido. */
+  listarMembros(salaId: string): Membro[] {
+    const cargos = this.cargosDosMembros(salaId);
+    return this.db
+      .prepare<LinhaDeMembro>(
+        `SELECT ${PESSOA}, m.apelido, m.papel, m.entrou_em, ${corDoCargo('m.sala_id', 'm.usuario_id')} AS cor_cargo
+         ${MEMBROS}
+         ORDER BY CASE m.papel WHEN 'dono' THEN 0 WHEN 'admin' THEN 1 ELSE 2 END, u.usuario COLLATE NOCASE, m.rowid`,
+      )
+      .all(salaId)
+      .map((linha) => ({
+        id: linha.id,
+        usuario: linha.apelido || linha.usuario,
+        nome_conta: linha.usuario,
+        apelido: linha.apelido,
+        codigo: linha.codigo,
+        cor: linha.cor,
+        avatar: linha.avatar,
+        capa: linha.doador_em ? linha.capa : null,
+        fundo: linha.fundo,
+        xp: linha.xp ?? 0,
+        vozSegundos: linha.vozSegundos,
+        bio: linha.bio,
+        doador: doadorVisivel(linha),
+        papel: linha.papel,
+        entrou_em: linha.entrou_em,
+        cor_cargo: linha.cor_cargo,
+        steam: Boolean(linha.steam_id),
+        steamTag: steamVisivel(linha),
+        parceiro: Boolean(linha.parceiro_em),
+        cargos: cargos.get(linha.id) ?? [],
+        fundador: fundador.eh(linha.id),
+        bot: bot.eh(linha.id),
+      }));
+  }
+
+  ranking(salaId: string): PosicaoNoRanking[] {
+    return this.db
+      .prepare<LinhaDeMembro>(
+        `SELECT ${PESSOA} ${MEMBROS}
+         ORDER BY u.xp DESC, u.voz_segundos DESC, u.usuario COLLATE NOCASE, m.rowid`,
+      )
+      .all(salaId)
+      .map((linha) => ({
+        id: linha.id,
+        usuario: linha.usuario,
+        codigo: linha.codigo,
+        cor: linha.cor,
+        avatar: linha.avatar,
+        fundo: linha.fundo,
+        xp: linha.xp ?? 0,
+        vozSegundos: linha.vozSegundos,
+        doador: doadorVisivel(linha),
+        fundador: fundador.eh(linha.id),
+        bot: bot.eh(linha.id),
+      }));
+  }
+}

@@ -1,0 +1,149 @@
+import { ID as BOT } from '../bot-musica.ts';
+import type { LinhaDaSala, Papel, Sala } from '../client/protocolo/registros.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { corAoAcaso } from '../contas/registro.ts';
+import { transacao } from '../db/banco.ts';
+import { novoId } from '../id.ts';
+import { LIMITES, SalasBase } from './base.ts';
+import { limpar } from './texto.ts';
+
+const naoEncontrada = () => falha('Sala não encontrada.');
+
+/** A sala em si: criar, mudar, silenciar e excluir. */
+export class SalasComVida extends SalasBase {
+  private responderSala(salaId: string): Resultado<{ sala: LinhaDaSala }> {
+    const sala = this.buscar(salaId);
+    return sala ? { ok: true, sala } : naoEncontrada();
+  }
+
+  criar(donoId: string, { nome }: { nome: unknown }): Resultado<{ sala: LinhaDaSala }> {
+    const limpo = limpar(nome, LIMITES.nomeSala);
+    if (limpo.length < 2) return falha('Dê um nome de pelo menos 2 caracteres à sala.');
+    const participa = this.db
+      .prepare<{ n: number }>(
+        `SELECT count(*) AS n FROM membros m JOIN salas s ON s.id = m.sala_id
+         WHERE m.usuario_id = ? AND s.tipo = 'sala'`,
+      )
+      .get(donoId);
+    if ((participa?.n ?? 0) >= LIMITES.salasPorUsuario) return falha('Você já participa de salas demais.');
+
+    const id = novoId();
+    const agora = this.now();
+    const canal = this.db.prepare(
+      'INSERT INTO canais (id, sala_id, nome, tipo, posicao, criado_em) VALUES (?, ?, ?, ?, 0, ?)',
+    );
+    try {
+      transacao(this.db, () => {
+        this.db
+          .prepare('INSERT INTO salas (id, nome, dono_id, cor, criado_em) VALUES (?, ?, ?, ?, ?)')
+          .run(id, limpo, donoId, corAoAcaso(), agora);
+        this.db
+          .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'dono', ?)")
+          .run(id, donoId, agora);
+        canal.run(novoId(), id, 'geral', 'texto', agora);
+        canal.run(novoId(), id, 'Geral', 'voz', agora);
+      });
+    } catch {
+      return falha('Não consegui criar a sala.');
+    }
+    return this.responderSala(id);
+  }
+
+  renomear(salaId: string, usuarioId: string, nome: unknown): Resultado<{ sala: LinhaDaSala }> {
+    if (!this.administra(salaId, usuarioId)) return falha('Só o dono ou um admin pode renomear a sala.');
+    const limpo = limpar(nome, LIMITES.nomeSala);
+    if (limpo.length < 2) return falha('Nome curto demais.');
+    this.db.prepare('UPDATE salas SET nome = ? WHERE id = ?').run(limpo, salaId);
+    return this.responderSala(salaId);
+  }
+
+  definirIcone(salaId: string, usuarioId: string, caminho: string | null): Resultado<{ sala: LinhaDaSala }> {
+    if (!this.administra(salaId, usuarioId)) return falha('Só o dono ou um admin pode mudar a imagem da sala.');
+    this.db.prepare('UPDATE salas SET icone = ? WHERE id = ?').run(caminho || null, salaId);
+    return this.responderSala(salaId);
+  }
+
+  /** Os arquivos guardados são de quem chama. */
+  excluir(salaId: string, usuarioId: string): Resultado {
+    const sala = this.buscar(salaId);
+    if (!sala) return naoEncontrada();
+    if (sala.tipo === 'dm') return falha('Uma conversa direta não pode ser excluída.');
+    if (sala.dono_id !== usuarioId) return falha('Só o dono pode excluir a sala.');
+    this.db.prepare('DELETE FROM salas WHERE id = ?').run(salaId);
+    return { ok: true };
+  }
+
+  listarDoUsuario(usuarioId: string): Sala[] {
+    return this.db
+      .prepare<Sala>(
+        `SELECT s.id, s.nome, s.cor, s.icone, s.dono_id, s.criado_em, eu.papel,
+           (SELECT count(*) FROM membros WHERE sala_id = s.id) AS membros,
+           EXISTS (SELECT 1 FROM silenciadas WHERE usuario_id = eu.usuario_id AND sala_id = s.id) AS silenciada
+         FROM membros eu JOIN salas s ON s.id = eu.sala_id
+         WHERE eu.usuario_id = ? AND s.tipo = 'sala' ORDER BY s.criado_em, s.rowid`,
+      )
+      .all(usuarioId);
+  }
+
+  silenciar(salaId: string, usuarioId: string, sim: boolean): Resultado {
+    if (!this.ehMembro(salaId, usuarioId)) return naoEncontrada();
+    const sql = sim
+      ? 'INSERT OR IGNORE INTO silenciadas (usuario_id, sala_id) VALUES (?, ?)'
+      : 'DELETE FROM silenciadas WHERE usuario_id = ? AND sala_id = ?';
+    this.db.prepare(sql).run(usuarioId, salaId);
+    return { ok: true };
+  }
+
+  temBotMusica(salaId: string): boolean {
+    return this.ehMembro(salaId, BOT);
+  }
+
+  definirBotMusica(salaId: string, quemPede: string, sim: boolean): Resultado<{ ativo: boolean }> {
+    const sala = this.buscar(salaId);
+    if (!sala || !this.ehMembro(salaId, quemPede)) return naoEncontrada();
+    if (sala.tipo === 'dm') return falha('O Bot de Música não entra em conversas diretas.');
+    if (!this.administra(salaId, quemPede)) {
+      return falha('Só o dono ou um admin da sala pode mexer no Bot de Música.');
+    }
+    if (sim) {
+      this.db
+        .prepare("INSERT OR IGNORE INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', ?)")
+        .run(salaId, BOT, this.now());
+    } else {
+      this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, BOT);
+    }
+    return { ok: true, ativo: sim };
+  }
+
+  /** Sair ou ser removido; as mensagens da pessoa ficam. */
+  remover(salaId: string, quemPede: string, alvoId: string): Resultado<{ saiuSozinho: boolean }> {
+    const sala = this.buscar(salaId);
+    if (!sala) return naoEncontrada();
+    if (sala.tipo === 'dm') return falha('Não dá para sair de uma conversa direta.');
+    const alvo = this.papelDe(salaId, alvoId);
+    if (!alvo) return falha('Essa pessoa não está na sala.');
+    const saiuSozinho = quemPede === alvoId;
+    if (saiuSozinho && alvo === 'dono') return falha('O dono não pode sair: exclua a sala ou transfira a posse.');
+    if (!saiuSozinho) {
+      if (alvo === 'dono') return falha('Não dá para remover o dono.');
+      const quem = this.papelDe(salaId, quemPede);
+      const porCargo = this.cargos?.pode(salaId, quemPede, 'expulsar') && this.cargos.acimaDe(salaId, quemPede, alvoId);
+      if (quem !== 'dono' && quem !== 'admin' && !porCargo) {
+        return falha('Você não tem permissão para remover essa pessoa.');
+      }
+      if (alvo === 'admin' && quem !== 'dono') return falha('Só o dono pode remover um admin.');
+    }
+    this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, alvoId);
+    return { ok: true, saiuSozinho };
+  }
+
+  definirPapel(salaId: string, quemPede: string, alvoId: string, papel: unknown): Resultado {
+    const pedido = (['admin', 'membro'] satisfies Papel[]).find((valido) => valido === papel);
+    if (!pedido) return falha('Papel inválido.');
+    if (this.papelDe(salaId, quemPede) !== 'dono') return falha('Só o dono pode mudar papéis.');
+    if (!this.ehMembro(salaId, alvoId)) return falha('Essa pessoa não está na sala.');
+    if (quemPede === alvoId) return falha('O dono não muda o próprio papel.');
+    this.db.prepare('UPDATE membros SET papel = ? WHERE sala_id = ? AND usuario_id = ?').run(pedido, salaId, alvoId);
+    return { ok: true };
+  }
+}

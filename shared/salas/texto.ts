@@ -1,0 +1,23 @@
+/** Um corte no limite pode partir um emoji ao meio; a metade que sobra não é nada. */
+export function cortar(texto: string, limite: number): string {
+  return texto.length > limite ? texto.slice(0, limite).replace(/[\ud800-\udbff]$/, '') : texto;
+}
+
+/**
+ * A limpeza de todo texto que as pessoas escrevem: sem caracteres de controle, sem espaços nas pontas e até o
+ * limite. Quebras de linha e tabulações de dentro ficam.
+ */
+export function limpar(texto: unknown, limite: number): string {
+  const bruto = typeof texto === 'string' ? texto : typeof texto === 'number' ? String(texto) : '';
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
+  return cortar(bruto.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '').trim(), limite);
+}
+
+const EMOJI_MAX = 32;
+const SO_EMOJI = /^[\p{Extended_Pictographic}\p{Emoji_Component}]+$/u;
+/** Dígitos e "#" também são peças de emoji; sozinhos, não são nenhum. */
+const TEM_DESENHO = /[\p{Extended_Pictographic}\u{1F1E6}-\u{1F1FF}\u{20E3}]/u;
+
+/** Se o texto serve como uma reação. */
+export const emojiValido = (emoji: unknown): emoji is string =>
+  typeof emoji === 'string' && emoji.length <= EMOJI_MAX && SO_EMOJI.test(emoji) && TEM_DESENHO.test(emoji);
