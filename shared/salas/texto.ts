@@ -1,7 +1,4 @@
-/** Um corte no limite pode partir um emoji ao meio; a metade que sobra não é nada. */
-export function cortar(texto: string, limite: number): string {
-  return texto.length > limite ? texto.slice(0, limite).replace(/[\ud800-\udbff]$/, '') : texto;
-}
+import { cortar } from '../client/texto.ts';
 
 /**
  * A limpeza de todo texto que as pessoas escrevem: sem caracteres de controle, sem espaços nas pontas e até o
