@@ -1,6 +1,6 @@
 import { apagarTudo } from './cache-salas.ts';
-import type { ContaPropria, LinhaDaSala } from './protocolo/registros.ts';
-import type { DetalheDaSala, PaginaDeMensagens, PreviaDoConvite, SalaNaTrilha } from './protocolo/rotas.ts';
+import type { Canal, ContaPropria, LinhaDaSala, Papel } from './protocolo/registros.ts';
+import type { Convite, DetalheDaSala, PaginaDeMensagens, PreviaDoConvite, SalaNaTrilha } from './protocolo/rotas.ts';
 
 /**
  * A raiz da aplicação, sem barra no fim: vazia na raiz do endereço, ou o prefixo do proxy. Todas as páginas
@@ -21,9 +21,14 @@ export class ErroApi extends Error {
   }
 }
 
+/** O que mostrar de um pedido que falhou. Sem resposta nenhuma, o texto do navegador viria em inglês. */
+export const textoDaFalha = (falha: unknown): string =>
+  falha instanceof ErroApi ? falha.message : 'Não consegui falar com o servidor.';
+
 type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
 
-async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promise<T> {
+/** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
+export async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promise<T> {
   const headers: Record<string, string> = {};
   // Outros sites não conseguem mandar esta marca; sem ela o servidor não muda nada.
   if (metodo !== 'GET') headers['X-Quorbel'] = '1';
@@ -38,6 +43,8 @@ async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promi
   if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
   return dados;
 }
+
+export type Pedir = typeof pedir;
 
 const get = <T>(caminho: string) => pedir<T>('GET', caminho);
 const post = <T>(caminho: string, corpo?: unknown) => pedir<T>('POST', caminho, corpo);
@@ -96,10 +103,25 @@ export const quorbelApi = {
   listarSalas: async () => (await get<{ salas: SalaNaTrilha[] }>('/salas')).salas,
   criarSala: async (nome: string) => (await post<{ sala: LinhaDaSala }>('/salas', { nome })).sala,
   abrirSala: (salaId: string) => get<DetalheDaSala>(`/salas/${id(salaId)}`),
+  renomearSala: (salaId: string, nome: string) => patch(`/salas/${id(salaId)}`, { nome }),
   excluirSala: (salaId: string) => del(`/salas/${id(salaId)}`),
   sairDaSala: (salaId: string) => post(`/salas/${id(salaId)}/sair`),
+  removerIconeSala: (salaId: string) => del(`/salas/${id(salaId)}/icone`),
+  removerMembro: (salaId: string, alvoId: string) => del(`/salas/${id(salaId)}/membros/${id(alvoId)}`),
+  definirPapel: (salaId: string, alvoId: string, papel: Papel) =>
+    post(`/salas/${id(salaId)}/membros/${id(alvoId)}/papel`, { papel }),
+
+  criarConvite: async (salaId: string) =>
+    (await post<{ convite: Convite }>(`/salas/${id(salaId)}/convites`, {})).convite,
   verConvite: async (codigo: string) => (await get<{ convite: PreviaDoConvite }>(`/convites/${id(codigo)}`)).convite,
   aceitarConvite: (codigo: string) => post<{ sala: LinhaDaSala; jaEra: boolean }>(`/convites/${id(codigo)}/aceitar`),
+
+  listarCanais: (salaId: string) => get<{ canais: Canal[] }>(`/salas/${id(salaId)}/canais`),
+  criarCanal: async (salaId: string, nome: string, tipo: Canal['tipo']) =>
+    (await post<{ canal: Canal }>(`/salas/${id(salaId)}/canais`, { nome, tipo })).canal,
+  renomearCanal: (canalId: string, nome: string) => patch(`/canais/${id(canalId)}`, { nome }),
+  excluirCanal: (canalId: string) => del(`/canais/${id(canalId)}`),
+  ordenarCanais: (salaId: string, ordem: readonly string[]) => post(`/salas/${id(salaId)}/canais/ordem`, { ordem }),
   /** Uma página mais antiga de um canal. */
   async mensagens(salaId: string, antesDe?: number, canal?: string) {
     const pergunta = new URLSearchParams();
@@ -111,6 +133,8 @@ export const quorbelApi = {
   canal: (salaId: string, canalId: string) =>
     get<PaginaDeMensagens>(`/salas/${id(salaId)}/mensagens?canal=${id(canalId)}`),
 
+  removerAvatar: () => del('/perfil/avatar'),
+  removerCapa: () => del('/perfil/capa'),
   avatarUrl: (usuarioId: string) => `${API}/avatares/${id(usuarioId)}`,
   capaUrl: (usuarioId: string) => `${API}/capas/${id(usuarioId)}`,
   salaIconeUrl: (salaId: string) => `${API}/salas/${id(salaId)}/icone`,

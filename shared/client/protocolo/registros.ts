@@ -193,6 +193,9 @@ export interface LinhaDeCargo extends Omit<Cargo, 'membros'> {
   criado_em: number;
 }
 
+/** Quanto do texto original uma resposta mostra. */
+export const TRECHO_DA_RESPOSTA = 140;
+
 export interface ResumoDaResposta {
   id: number;
   usuario_id: string;

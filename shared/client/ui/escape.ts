@@ -14,9 +14,13 @@ const ABERTO_POR_CIMA = [
   '.compositor-barra:not([hidden])',
 ].join(',');
 
+/** Os campos em que se escreve. Uma caixa de marcar também tem valor, mas ninguém o escreveu. */
+export const CAMPO_DE_ESCREVER = 'input:not([type=checkbox], [type=radio], [type=range])';
+
 function textoEmFoco(): string {
   const foco = document.activeElement;
-  if (foco instanceof HTMLTextAreaElement || foco instanceof HTMLInputElement) return foco.value;
+  if (foco instanceof HTMLTextAreaElement) return foco.value;
+  if (foco instanceof HTMLInputElement) return foco.matches(CAMPO_DE_ESCREVER) ? foco.value : '';
   return foco instanceof HTMLElement && foco.isContentEditable ? (foco.textContent ?? '') : '';
 }
 

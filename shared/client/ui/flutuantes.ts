@@ -86,6 +86,7 @@ export function criarMenuContexto(): MenuDeContexto {
       fechar();
       const botoes = itens.map(({ texto, classe, aoClicar }) => {
         const escolher = () => {
+          // Um clique no mesmo instante da abertura chega antes da vigia.
           fechar();
           aoClicar();
         };
@@ -95,11 +96,8 @@ export function criarMenuContexto(): MenuDeContexto {
       document.body.append(menu);
       menu.style.left = `${Math.min(x, innerWidth - menu.offsetWidth - AFASTAMENTO)}px`;
       menu.style.top = `${Math.min(y, innerHeight - menu.offsetHeight - AFASTAMENTO)}px`;
-      const largar = vigiarCliques(({ target }) => {
-        // Um clique num item fecha por ele mesmo, depois de valer.
-        if (!menu.contains(target as Node)) fechar();
-      });
-      atual = { menu, largar };
+      // Qualquer clique fecha, e o que caiu num item ainda chega a ele.
+      atual = { menu, largar: vigiarCliques(fechar) };
       return menu;
     },
     fechar,

@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { CAMPO_DE_ESCREVER } from './escape.ts';
 import { semMovimento } from './movimento.ts';
 
 /** A folga para a animação de saída; uma aba ao fundo nunca avisa que ela terminou. */
@@ -58,10 +59,11 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   function fechar(): void {
     if (!aberto) return;
     aberto = false;
-    const tinhaOFoco = fundo.contains(document.activeElement);
+    const foco = document.activeElement;
+    const devolverFoco = foco === document.body || fundo.contains(foco);
     document.removeEventListener('keydown', aoTeclar);
     sair(fundo);
-    if (tinhaOFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
     aoFechar?.();
   }
 
@@ -79,6 +81,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
     {
       class: ['modal', largo && 'modal-largo', classe].filter(Boolean).join(' '),
       role: 'dialog',
+      tabindex: -1,
       'aria-modal': 'true',
       'aria-labelledby': idDoTitulo,
     },
@@ -95,12 +98,19 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
     botoes.length > 0 && el('div', { class: 'modal-acoes' }, ...botoes),
   );
   const fundo = el('div', { class: 'modal-fundo' }, caixa);
+  // Selecionar um texto e soltar o botão do lado de fora também termina em clique no fundo: esse não fecha.
+  let apertouDentro = false;
+  fundo.addEventListener('pointerdown', ({ target }) => {
+    apertouDentro = target !== fundo;
+  });
   fundo.addEventListener('click', ({ target }) => {
-    if (target === fundo && !fixo) fechar();
+    if (target === fundo && !apertouDentro && !fixo) fechar();
   });
   document.addEventListener('keydown', aoTeclar);
   document.body.append(fundo);
-  caixa.querySelector<HTMLInputElement>('input:not([type=checkbox], [type=radio], [type=range])')?.focus();
+  // Sem campo, o foco fica na caixa: no botão de trás, um Enter abriria outro diálogo igual.
+  caixa.focus();
+  caixa.querySelector<HTMLInputElement>(CAMPO_DE_ESCREVER)?.focus();
   return fechar;
 };
 
@@ -132,9 +142,12 @@ export const confirmar: Confirmar = ({ titulo, texto, botao = 'Confirmar', perig
           },
         },
       ],
-      aoFechar: () => responder(sim),
+      aoFechar() {
+        clearTimeout(focar);
+        responder(sim);
+      },
     });
-    setTimeout(() => {
+    const focar = setTimeout(() => {
       const topo = [...document.querySelectorAll('.modal-fundo')].at(-1);
       topo?.querySelector<HTMLElement>('.modal-acoes button:last-child')?.focus();
     });

@@ -1,6 +1,14 @@
 /** A pessoa pediu ao sistema menos movimento: nada se anima. */
 export const semMovimento = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
+/** Uma função só, para que recomeçar a animação no meio não junte ouvintes no elemento. */
+function aoEntrar({ target, currentTarget }: AnimationEvent): void {
+  // Animações de dentro também sobem até aqui.
+  if (target !== currentTarget || !(currentTarget instanceof HTMLElement)) return;
+  currentTarget.classList.remove('qb-entra');
+  currentTarget.removeEventListener('animationend', aoEntrar);
+}
+
 /** Anima a entrada da tela que acabou de trocar. Dentro de outra que já entra, os deslocamentos se somariam. */
 export function entrar(elemento: HTMLElement | null | undefined): void {
   if (!elemento || semMovimento() || elemento.parentElement?.closest('.qb-entra')) return;
@@ -8,13 +16,7 @@ export function entrar(elemento: HTMLElement | null | undefined): void {
   // Ler uma medida aplica a troca de classe, e a animação recomeça.
   void elemento.offsetWidth;
   elemento.classList.add('qb-entra');
-  const aoTerminar = ({ target }: AnimationEvent) => {
-    // Animações de dentro também sobem até aqui.
-    if (target !== elemento) return;
-    elemento.classList.remove('qb-entra');
-    elemento.removeEventListener('animationend', aoTerminar);
-  };
-  elemento.addEventListener('animationend', aoTerminar);
+  elemento.addEventListener('animationend', aoEntrar);
 }
 
 /** Esconde os controles de um vídeo quando o ponteiro para sobre ele. */

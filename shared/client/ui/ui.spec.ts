@@ -1,0 +1,254 @@
+import { expect, type Page, test } from '@playwright/test';
+import { abrirBancada } from '../../../testes/bancada.ts';
+
+declare global {
+  interface Window {
+    ui: typeof import('./index.ts');
+    /** O que cada ação da página contou ao teste. */
+    diario: string[];
+  }
+}
+
+async function abrir(page: Page, corpo = ''): Promise<void> {
+  await abrirBancada(
+    page,
+    `import * as ui from './shared/client/ui/index.ts'; Object.assign(window, { ui, diario: [] });`,
+    { folha: 'base.css', corpo },
+  );
+  await page.waitForFunction(() => 'ui' in window);
+}
+
+const diario = (page: Page) => page.evaluate(() => window.diario);
+
+test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({ page }) => {
+  await page.clock.install();
+  await abrir(page, '<div class="torradas"><p>versão nova</p></div>');
+  await page.evaluate(() => {
+    const aviso = window.ui.criarTorradas(document.querySelector<HTMLElement>('.torradas'));
+    aviso('<b>um</b>');
+    setTimeout(() => aviso('dois', true), 3000);
+    window.ui.criarTorradas(null)('ninguém vê');
+  });
+  const torradas = page.locator('.torrada');
+  await expect(torradas).toHaveText(['<b>um</b>']);
+  await page.clock.runFor(3000);
+  await expect(torradas).toHaveText(['dois']);
+  await page.clock.runFor(4100);
+  await expect(page.getByRole('alert')).toHaveText('dois');
+  await page.clock.runFor(200);
+  await expect(torradas).toHaveCount(0);
+  await expect(page.getByText('versão nova')).toBeVisible();
+});
+
+test('o Esc fecha um diálogo por vez, e cada um avisa uma vez só', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate(() => {
+    const { modal } = window.ui;
+    const anotar = (nome: string) => () => void window.diario.push(nome);
+    const fechar = modal({ titulo: 'Baixo', aoFechar: anotar('baixo') });
+    modal({ titulo: 'Cima', aoFechar: anotar('cima'), acoes: [{ texto: 'Pronto', aoClicar: (sair) => sair() }] });
+    document.addEventListener('fechar-de-novo', fechar);
+  });
+  await page.getByRole('button', { name: 'Pronto' }).click();
+  expect(await diario(page)).toEqual(['cima']);
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => document.dispatchEvent(new Event('fechar-de-novo')));
+  await page.keyboard.press('Escape');
+  expect(await diario(page)).toEqual(['cima', 'baixo']);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('um diálogo fixo só sai pelas ações', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate(() => window.ui.modal({ titulo: 'Fixo', fixo: true, x: true }));
+  await page.keyboard.press('Escape');
+  await page.mouse.click(5, 5);
+  await expect(page.getByRole('dialog', { name: 'Fixo' })).toBeVisible();
+  await expect(page.getByRole('button')).toHaveCount(0);
+});
+
+test('um clique no fundo fecha; soltar ali o texto que se selecionava, não', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate(() => {
+    const { campo } = window.ui.campoTexto('Nome', 'Jogatina de sexta');
+    const caixa = document.createElement('input');
+    caixa.type = 'checkbox';
+    campo.prepend(caixa);
+    window.ui.modal({ titulo: 'Sala', conteudo: campo });
+  });
+  const nome = page.getByRole('textbox');
+  await expect(nome).toBeFocused();
+  await page.getByRole('checkbox').check();
+  const lugar = await nome.boundingBox();
+  await page.mouse.move((lugar?.x ?? 0) + 60, (lugar?.y ?? 0) + 10);
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  await expect(page.locator('.modal-fundo')).toHaveCount(1);
+  await page.mouse.click(5, 5);
+  await expect(page.locator('.modal-fundo')).toHaveCount(0);
+});
+
+test('confirmar só responde sim pelo botão, e o teclado volta para onde estava', async ({ page }) => {
+  await abrir(page, '<button id="excluir">Excluir</button>');
+  const excluir = page.locator('#excluir');
+  // O anterior ainda está sumindo quando o próximo abre.
+  const botao = (name: string) => page.locator('.modal-fundo').getByRole('button', { name });
+  const respostas: [() => Promise<void>, boolean][] = [
+    [() => page.keyboard.press('Enter'), true],
+    [() => page.keyboard.press('Escape'), false],
+    [() => page.mouse.click(5, 300), false],
+    [() => botao('Cancelar').click(), false],
+  ];
+  for (const [responder, esperado] of respostas) {
+    await excluir.focus();
+    const resposta = page.evaluate(() => window.ui.confirmar({ titulo: 'Excluir?', botao: 'Sim', perigo: true }));
+    await expect(botao('Sim')).toBeFocused();
+    await responder();
+    expect(await resposta).toBe(esperado);
+    await expect(excluir).toBeFocused();
+  }
+});
+
+test('sem campo para escrever, um Enter não abre o mesmo diálogo de novo', async ({ page }) => {
+  await abrir(page, '<button id="abrir">Ajustes</button>');
+  await page.evaluate(() => {
+    document.getElementById('abrir')?.addEventListener('click', () => window.ui.modal({ titulo: 'Ajustes', x: true }));
+  });
+  await page.locator('#abrir').focus();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await page.keyboard.press('Tab');
+  await expect(page.getByRole('button', { name: 'Fechar' })).toBeFocused();
+});
+
+test('há uma caixa aberta por vez, e o clique de fora a fecha sem se perder', async ({ page }) => {
+  const ancora = (nome: string, estilo: string) =>
+    `<button id="${nome}" style="position:fixed;${estilo}">${nome}</button>`;
+  await abrir(page, ancora('esquerda', 'left:20px;top:300px') + ancora('direita', 'right:20px;bottom:4px'));
+  await page.evaluate(() => {
+    const popover = window.ui.criarPopover();
+    for (const ancora of document.querySelectorAll('button')) {
+      ancora.addEventListener('click', () => {
+        const caixa = document.createElement('div');
+        caixa.className = 'voz-popover';
+        caixa.textContent = `caixa da ${ancora.id}`;
+        Object.assign(caixa.style, { width: '200px', height: '300px' });
+        popover.abrir(caixa, ancora);
+      });
+    }
+  });
+  const caixa = page.locator('[data-popover]');
+  await page.locator('#esquerda').click();
+  await caixa.click();
+  await expect(caixa).toHaveText('caixa da esquerda');
+  await page.locator('#direita').click();
+  await expect(caixa).toHaveText('caixa da direita');
+  const [lugar, botao] = [await caixa.boundingBox(), await page.locator('#direita').boundingBox()];
+  expect(lugar?.x).toBeCloseTo((botao?.x ?? 0) - 208, 0);
+  expect(lugar?.y).toBe(900 - 300 - 10);
+  await page.mouse.click(600, 20);
+  await expect(caixa).toHaveCount(0);
+});
+
+test('o menu cabe na janela, fecha em qualquer clique e só então age', async ({ page }) => {
+  await abrir(page);
+  const abrirMenu = () =>
+    page.evaluate(() => {
+      const menu = window.ui.criarMenuContexto();
+      const aoClicar = () =>
+        void window.diario.push(`menus abertos: ${document.querySelectorAll('.menu-contexto').length}`);
+      menu.abrir([{ texto: 'Responder', aoClicar }], 1438, 898);
+    });
+  const menu = page.locator('.menu-contexto');
+  await abrirMenu();
+  const lugar = await menu.boundingBox();
+  expect([(lugar?.x ?? 0) + (lugar?.width ?? 0), (lugar?.y ?? 0) + (lugar?.height ?? 0)]).toEqual([1432, 892]);
+  await page.keyboard.press('Escape');
+  await page.getByText('Responder').click();
+  expect(await diario(page)).toEqual(['menus abertos: 0']);
+
+  await abrirMenu();
+  // A beirada do menu, fora de qualquer item.
+  await menu.click({ position: { x: 2, y: 2 } });
+  await expect(menu).toHaveCount(0);
+});
+
+test('uma caixa ou menu fechado no mesmo instante não deixa vigia para trás', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate(async () => {
+    const ouvir = document.addEventListener;
+    document.addEventListener = (...pedido: Parameters<typeof ouvir>) => {
+      window.diario.push(pedido[0]);
+      ouvir.apply(document, pedido);
+    };
+    const [menu, popover] = [window.ui.criarMenuContexto(), window.ui.criarPopover()];
+    menu.abrir([], 0, 0);
+    menu.fechar();
+    popover.abrir(document.createElement('div'), document.body);
+    popover.fechar();
+    await new Promise((pronto) => setTimeout(pronto, 20));
+  });
+  expect(await diario(page)).toEqual([]);
+});
+
+test('o Esc só leva ao Início quando nada mais o espera', async ({ page }) => {
+  await abrir(page, '<input id="texto"><input id="marca" type="checkbox"><ul class="comandos-sugestao" hidden></ul>');
+  await page.evaluate(() => {
+    document.addEventListener('keydown', (evento) => window.diario.push(String(window.ui.escVaiAoInicio(evento))));
+  });
+  const casos: [string, () => Promise<unknown>, string, boolean][] = [
+    ['nada aberto', async () => {}, 'Escape', true],
+    ['com Shift', async () => {}, 'Shift+Escape', true],
+    ['com Ctrl', async () => {}, 'Control+Escape', false],
+    ['campo vazio', () => page.locator('#texto').fill('  '), 'Escape', true],
+    ['campo com texto', () => page.locator('#texto').fill('oi'), 'Escape', false],
+    ['caixa de marcar', () => page.locator('#marca').focus(), 'Escape', true],
+    [
+      'sugestões à vista',
+      () => page.evaluate(() => document.querySelector('ul')?.removeAttribute('hidden')),
+      'Escape',
+      false,
+    ],
+  ];
+  for (const [nome, preparar, tecla, esperado] of casos) {
+    await preparar();
+    await page.keyboard.press(tecla);
+    expect((await diario(page)).at(-1), nome).toBe(String(esperado));
+  }
+});
+
+test('a tela que entra se anima uma vez, sem somar com a de fora', async ({ page }) => {
+  await abrir(page, '<section><article><p>oi</p></article></section>');
+  const entrando = () => page.evaluate(() => [...document.querySelectorAll('.qb-entra')].map(({ tagName }) => tagName));
+  await page.evaluate(() => {
+    for (const nome of ['section', 'article']) window.ui.entrar(document.querySelector<HTMLElement>(nome));
+  });
+  expect(await entrando()).toEqual(['SECTION']);
+  await expect.poll(entrando).toEqual([]);
+
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const restou = await page.evaluate(() => {
+    window.ui.entrar(document.querySelector('section'));
+    window.ui.modal({ titulo: 'Some na hora' })();
+    return document.querySelectorAll('.qb-entra, .modal-fundo-saindo').length;
+  });
+  expect(restou).toBe(0);
+});
+
+test('os controles de um vídeo somem com o ponteiro parado, menos quando alguém os usa', async ({ page }) => {
+  await page.clock.install();
+  await abrir(page, '<div id="video" style="height:200px"><button>Som</button></div>');
+  await page.evaluate(() => window.ui.ligarControlesFlutuantes(document.getElementById('video')));
+  const video = page.locator('#video');
+  await page.mouse.move(300, 100);
+  await page.clock.runFor(2000);
+  await expect(video).not.toHaveClass(/tx-ocioso/);
+  await page.clock.runFor(600);
+  await expect(video).toHaveClass(/tx-ocioso/);
+  await page.getByText('Som').focus();
+  await page.mouse.move(310, 100);
+  await page.clock.runFor(5000);
+  await expect(video).not.toHaveClass(/tx-ocioso/);
+});
