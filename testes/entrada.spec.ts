@@ -226,6 +226,7 @@ test('nenhuma página passa da largura de um telefone estreito', async ({ page }
     expect(await page.evaluate(() => document.documentElement.scrollWidth), caminho).toBe(360);
   }
   // O recado aparece longe do botão, e a página vai até ele.
+  await page.setViewportSize({ width: 360, height: 420 });
   await page.goto(`${servidor.url}/cadastrar`);
   await page.locator('#enviar').click();
   await expect(page.getByRole('alert')).toBeInViewport({ ratio: 1 });
