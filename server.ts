@@ -1,11 +1,11 @@
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { fileURLToPath } from 'node:url';
 import { montar } from './server/montagem.ts';
+import { ehPrograma } from './server/raiz.ts';
 import { conectarRedis } from './server/tempo-real.ts';
 import { loadConfig } from './shared/config.ts';
 import { versao } from './shared/db/index.ts';
-import { criarLog, mensagemDe, pilhaDe } from './shared/log.ts';
+import { criarLog, pilhaDe } from './shared/log.ts';
 
 /** O tempo para os clientes saírem sozinhos, antes de a conexão cair. */
 const SAIDA_DOS_CLIENTES_MS = 1500;
@@ -13,7 +13,7 @@ const SAIDA_FORCADA_MS = 10_000;
 
 export const config = loadConfig();
 export const log = criarLog(config.nodeEnv === 'production');
-const principal = process.argv[1] === fileURLToPath(import.meta.url);
+const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
 const montagem = montar(config, log, () => encerrando);
@@ -54,7 +54,8 @@ export function shutdown(sinal: string): void {
   encerrando = true;
   log('info', `recebi ${sinal} — encerrando`);
   for (const relogio of montagem.relogios) relogio.parar();
-  io.emit('servidor:trocando');
+  // Só às conexões deste processo: com Redis, as das outras instâncias não têm para onde ir.
+  io.local.emit('servidor:trocando');
 
   setTimeout(() => {
     log('warn', 'encerramento forçado após timeout');
@@ -78,7 +79,7 @@ export function shutdown(sinal: string): void {
 if (principal) {
   for (const sinal of ['SIGTERM', 'SIGINT']) process.on(sinal, () => shutdown(sinal));
   listen().catch((falha) => {
-    log('error', 'falha ao subir', { err: mensagemDe(falha) });
+    log('error', 'falha ao subir', { err: pilhaDe(falha) });
     process.exit(1);
   });
 }

@@ -4,6 +4,7 @@ export default defineConfig({
   test: {
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'dist'],
+    globalSetup: ['testes/construcao.mjs'],
     env: { TZ: 'America/Sao_Paulo' },
     testTimeout: 20_000,
   },

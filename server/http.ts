@@ -35,7 +35,8 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
     res.setHeader('X-Frame-Options', 'SAMEORIGIN');
     seguir();
   });
-  app.use(compression());
+  // Um pedaço de arquivo comprimido não se encaixaria nos outros pedaços.
+  app.use(compression({ filter: (req, res) => res.statusCode !== 206 && compression.filter(req, res) }));
 
   app.get(comPrefixo('/healthz'), (_req, res) => {
     res.json({ ok: true, uptime: process.uptime() });

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import express, { type Request, type Response, Router } from 'express';
 import type { Configuracao } from '../shared/config.ts';
 import { escapar } from '../shared/correio/modelos.ts';
@@ -30,6 +30,18 @@ function comCache(res: Response, caminho: string): void {
 
 const arquivos = (pasta: string) =>
   express.static(pasta, { index: false, redirect: false, cacheControl: false, setHeaders: comCache });
+
+/**
+ * O que em `public/` só sai depois de preparado: as páginas, que têm textos a preencher, e as fontes de códigos e
+ * estilos. Olha o caminho já decodificado e resolvido, como quem vai abrir o arquivo.
+ */
+function naoSaiCru(caminho: string): boolean {
+  try {
+    return /^\/(js|css)\/|\.html$/i.test(posix.normalize(decodeURIComponent(caminho)));
+  } catch {
+    return true;
+  }
+}
 
 /**
  * Os endereços dentro das páginas são relativos à raiz da aplicação, que o servidor não conhece atrás de um
@@ -69,7 +81,8 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
   for (const pagina of new Set(Object.values(PAGINAS))) {
     rotas.get(`/${pagina}.html`, (req, res) => enviar(req, res, pagina));
   }
-  rotas.use((req, _res, seguir) => (/\.ts$/i.test(req.path) ? seguir('router') : seguir()));
-  rotas.use(arquivos(CONSTRUIDO), arquivos(PUBLICO));
+  rotas.use(arquivos(CONSTRUIDO));
+  rotas.use((req, _res, seguir) => (naoSaiCru(req.path) ? seguir('router') : seguir()));
+  rotas.use(arquivos(PUBLICO));
   return { rotas, enviar };
 }

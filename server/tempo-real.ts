@@ -44,7 +44,11 @@ export async function conectarRedis(io: Server, url: string, log: Log): Promise<
         if (conectado) log('warn', 'conexão com o Redis falhou', { err: mensagemDe(falha) });
       });
     }
-    await Promise.all([publicador.connect(), assinante.connect()]);
+    // Um endereço que aceita a conexão e nunca responde seguraria a subida para sempre.
+    const prazo = new Promise<never>((_, falhar) => {
+      setTimeout(() => falhar(new Error('o Redis não respondeu')), ESPERA_DO_REDIS_MS).unref();
+    });
+    await Promise.race([prazo, Promise.all([publicador.connect(), assinante.connect()])]);
     conectado = true;
     io.adapter(createAdapter(publicador, assinante));
     log('info', 'adapter Redis conectado');

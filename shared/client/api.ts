@@ -27,7 +27,8 @@ export const textoDaFalha = (falha: unknown): string =>
 
 type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
 
-async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promise<T> {
+/** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
+export async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promise<T> {
   const headers: Record<string, string> = {};
   // Outros sites não conseguem mandar esta marca; sem ela o servidor não muda nada.
   if (metodo !== 'GET') headers['X-Quorbel'] = '1';
@@ -42,6 +43,8 @@ async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown): Promi
   if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
   return dados;
 }
+
+export type Pedir = typeof pedir;
 
 const get = <T>(caminho: string) => pedir<T>('GET', caminho);
 const post = <T>(caminho: string, corpo?: unknown) => pedir<T>('POST', caminho, corpo);

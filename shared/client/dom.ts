@@ -28,3 +28,11 @@ export function porId(id: string, tipo: new () => HTMLElement = HTMLElement): HT
   if (!(elemento instanceof tipo)) throw new Error(`a página não tem #${id}`);
   return elemento;
 }
+
+/** Refaz uma lista que muda sozinha. O foco do teclado continua na linha de mesmo `data-id`, e nada rola por isso. */
+export function refazer(lista: Element, linhas: readonly Node[]): void {
+  const comFoco = lista.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id;
+  lista.replaceChildren(...linhas);
+  if (comFoco === undefined) return;
+  lista.querySelector<HTMLElement>(`[data-id="${CSS.escape(comFoco)}"]`)?.focus({ preventScroll: true });
+}

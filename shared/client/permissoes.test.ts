@@ -15,6 +15,6 @@ test('um conjunto dá só os seus bits, e o de administrador dá todos', () => {
 });
 
 test('o que vem de fora se reduz aos bits que existem', () => {
-  expect([255, 128, -1, undefined, '3', {}].map(limpar)).toEqual([127, 0, 127, 0, 3, 0]);
+  expect([255, 128, -1, undefined, '3', { toString: 1 }].map(limpar)).toEqual([127, 0, 127, 0, 3, 0]);
   expect(TODAS).toBe(127);
 });

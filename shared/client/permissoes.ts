@@ -45,12 +45,15 @@ export const BIT = Object.fromEntries(LISTA.map(({ chave, bit }) => [chave, bit]
 
 export const TODAS: number = LISTA.reduce((bits, { bit }) => bits | bit, 0);
 
+/** Um objeto não é conjunto nenhum, e o JSON de fora pode trazer um que faça `Number` lançar. */
+const emBits = (valor: unknown): number => (typeof valor === 'object' ? 0 : Number(valor) | 0);
+
 /** Se o conjunto dá a permissão. Quem é administrador tem todas. */
 export function tem(bits: unknown, chave: Permissao): boolean {
-  const conjunto = Number(bits) | 0;
+  const conjunto = emBits(bits);
   if (conjunto & BIT.administrador) return true;
   return Object.hasOwn(BIT, chave) && (conjunto & BIT[chave]) !== 0;
 }
 
 /** Só os bits que existem, do que quer que venha de fora. */
-export const limpar = (bits: unknown): number => Number(bits) & TODAS;
+export const limpar = (bits: unknown): number => emBits(bits) & TODAS;

@@ -17,9 +17,10 @@ export const LIMITES = {
 
 export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 
-/** O que as salas perguntam aos cargos. */
+/** O que as salas, e por elas os canais, perguntam aos cargos. */
 export interface CargosDaSala {
   pode(salaId: string, usuarioId: string, chave: Permissao): boolean;
+  quemPode(salaId: string, chave: Permissao): ReadonlySet<string>;
   acimaDe(salaId: string, quem: string, alvo: string): boolean;
 }
 

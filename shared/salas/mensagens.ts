@@ -1,15 +1,21 @@
 import * as bot from '../bot-musica.ts';
-import type { GrupoDeReacao, LinhaDeCanal, Mensagem, ZeroOuUm } from '../client/protocolo/registros.ts';
+import {
+  type GrupoDeReacao,
+  type LinhaDeCanal,
+  type Mensagem,
+  TRECHO_DA_RESPOSTA,
+  type ZeroOuUm,
+} from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { cortar } from '../client/texto.ts';
 import { marcas, transacao } from '../db/banco.ts';
 import * as fundador from '../fundador.ts';
 import { LIMITES } from './base.ts';
 import { SalasComConvites } from './convites.ts';
 import { type EnqueteValida, enquetesDe, type PedidoDeEnquete, validarEnquete } from './enquetes.ts';
 import { corDoCargo } from './membros.ts';
-import { cortar, limpar } from './texto.ts';
+import { limpar } from './texto.ts';
 
-const TRECHO_RESPOSTA = 140;
 const HORA_MS = 3_600_000;
 
 type LinhaProjetada = Omit<
@@ -234,7 +240,7 @@ export class SalasComMensagens extends SalasComConvites {
                 usuario: r_usuario,
                 cor: r_cor,
                 avatar: r_avatar,
-                texto: cortar(r_texto ?? '', TRECHO_RESPOSTA),
+                texto: cortar(r_texto ?? '', TRECHO_DA_RESPOSTA),
                 anexo: r_anexo === 1,
               },
         reacoes: reacoes.get(linha.id) ?? [],

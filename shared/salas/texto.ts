@@ -1,14 +1,11 @@
-/** Um corte no limite pode partir um emoji ao meio; a metade que sobra não é nada. */
-export function cortar(texto: string, limite: number): string {
-  return texto.length > limite ? texto.slice(0, limite).replace(/[\ud800-\udbff]$/, '') : texto;
-}
+import { cortar } from '../client/texto.ts';
 
 /**
  * A limpeza de todo texto que as pessoas escrevem: sem caracteres de controle, sem espaços nas pontas e até o
  * limite. Quebras de linha e tabulações de dentro ficam.
  */
 export function limpar(texto: unknown, limite: number): string {
-  const bruto = typeof texto === 'string' ? texto : typeof texto === 'number' ? String(texto) : '';
+  const bruto = ['string', 'number', 'boolean'].includes(typeof texto) ? String(texto) : '';
   // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
   return cortar(bruto.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '').trim(), limite);
 }

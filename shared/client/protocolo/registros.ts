@@ -172,6 +172,11 @@ export interface Categoria {
   posicao: number;
 }
 
+/** A categoria guardada, como a resposta de quem a cria ou renomeia. */
+export interface LinhaDeCategoria extends Categoria {
+  criado_em: number;
+}
+
 export interface Cargo {
   id: string;
   nome: string;
@@ -181,6 +186,15 @@ export interface Cargo {
   posicao: number;
   membros: number;
 }
+
+/** O cargo guardado, como a resposta de quem o cria ou edita. */
+export interface LinhaDeCargo extends Omit<Cargo, 'membros'> {
+  sala_id: string;
+  criado_em: number;
+}
+
+/** Quanto do texto original uma resposta mostra. */
+export const TRECHO_DA_RESPOSTA = 140;
 
 export interface ResumoDaResposta {
   id: number;

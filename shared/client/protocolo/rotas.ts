@@ -83,6 +83,9 @@ export interface PreviaDoConvite {
   membros: number;
 }
 
+/** Um amigo, para convidar para uma sala. */
+export type AmigoConvidavel = PessoaComPresenca & { naSala: boolean };
+
 export type DestinoDeEncaminhamento =
   | { tipo: 'canal'; salaId: string; canalId: string; nome: string; sala: string; cor: string; icone: boolean }
   | { tipo: 'dm'; salaId: string; nome: string; pessoa: PessoaPublica }

@@ -1,0 +1,46 @@
+const RODADAS = 5;
+
+const numero = new Intl.NumberFormat('pt-BR', { maximumFractionDigits: 2 });
+
+interface Medida {
+  nome: string;
+  /** Acima disto a medida falha. */
+  teto: number;
+  unidade: string;
+  /** Mede uma vez. */
+  rodada: () => number | Promise<number>;
+}
+
+/** Mede cinco vezes e mostra a mediana ao lado do teto. */
+export async function medir({ nome, teto, unidade, rodada }: Medida): Promise<void> {
+  const valores: number[] = [];
+  for (let feitas = 0; feitas < RODADAS; feitas++) valores.push(await rodada());
+  const mediana = valores.sort((a, b) => a - b)[Math.floor(RODADAS / 2)] ?? Number.NaN;
+  const passou = mediana <= teto;
+  if (!passou) process.exitCode = 1;
+  console.log(
+    `${passou ? '✓' : '✗'} ${nome}: ${numero.format(mediana)}${unidade} (no máximo ${numero.format(teto)}${unidade})`,
+  );
+}
+
+type Trabalho = () => unknown;
+
+async function duracao(trabalho: Trabalho): Promise<number> {
+  const comeco = performance.now();
+  await trabalho();
+  return performance.now() - comeco;
+}
+
+/** Quantas vezes o tempo da referência o nosso leva, com os dois lado a lado em cada rodada. */
+export async function comparar(opcoes: {
+  nome: string;
+  teto: number;
+  nosso: Trabalho;
+  referencia: Trabalho;
+}): Promise<void> {
+  const { nome, teto, nosso, referencia } = opcoes;
+  await nosso();
+  await referencia();
+  const rodada = async () => (await duracao(nosso)) / (await duracao(referencia));
+  await medir({ nome, teto, unidade: '×', rodada });
+}

@@ -1,0 +1,120 @@
+import { request } from 'node:http';
+import { gunzipSync } from 'node:zlib';
+import { io } from 'socket.io-client';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
+
+const NOSSA = 'https://quorbel.test';
+
+let servidor: ServidorDeTeste;
+beforeAll(async () => {
+  servidor = await subirServidor({ ALLOWED_ORIGINS: NOSSA, RESPONSAVEL: 'Ana & Cia', CONTATO_EMAIL: 'oi@x.test' });
+});
+afterAll(() => servidor.parar());
+
+/** O caminho vai como está escrito: um navegador arrumaria `..` e `%6a` antes de pedir. */
+function pedirCru(path: string, headers: Record<string, string> = {}) {
+  return new Promise<{ status: number | undefined; headers: NodeJS.Dict<unknown>; corpo: Buffer }>((pronto, falhar) => {
+    request({ port: servidor.porta, path, headers }, async (res) => {
+      const corpo = Buffer.concat(await res.toArray());
+      pronto({ status: res.statusCode, headers: res.headers, corpo });
+    })
+      .on('error', falhar)
+      .end();
+  });
+}
+
+const pedir = async (caminho: string, opcoes?: RequestInit) => {
+  const resposta = await fetch(servidor.url + caminho, opcoes);
+  return { status: resposta.status, headers: resposta.headers, texto: await resposta.text() };
+};
+
+test('uma página respondida em qualquer profundidade encontra os seus arquivos', async () => {
+  const casos: [string, number, string | undefined][] = [
+    ['/', 200, undefined],
+    ['/entrar', 200, undefined],
+    ['/nada', 404, undefined],
+    ['/quorbel/app', 404, '../'],
+    ['/quorbel/api/nada', 404, '../../'],
+    ['/a/b/', 404, '../../'],
+  ];
+  for (const [caminho, status, base] of casos) {
+    const resposta = await pedir(caminho);
+    expect([resposta.status, /<base href="([^"]*)">/.exec(resposta.texto)?.[1]], caminho).toEqual([status, base]);
+    const [, folha = ''] = /href="(css[^"]+)"/.exec(resposta.texto) ?? [];
+    const endereco = new URL(folha, new URL(base ?? '', servidor.url + caminho));
+    expect((await fetch(endereco)).headers.get('content-type'), caminho).toContain('text/css');
+  }
+  expect(await pedir('/api/nada')).toMatchObject({ status: 404, texto: '{"erro":"Rota não encontrada."}' });
+});
+
+test('fontes e páginas por preencher não saem, de que jeito forem pedidas', async () => {
+  const caminhos = [
+    '/js/entrar.ts',
+    '/js/entrar.t%73',
+    '/%6as/entrar.ts',
+    '/fonts/../js/entrar.ts',
+    '//js/entrar.ts',
+    '/css/tokens.css',
+    '/shared/config.ts',
+    '/shared/client/api.ts',
+    '/server.ts',
+    '/%2e%2e/package.json',
+  ];
+  for (const caminho of caminhos) expect((await pedirCru(caminho)).status, caminho).toBe(404);
+  for (const caminho of ['/privacidade', '/privacidade.html', '/%70rivacidade.html']) {
+    const { corpo } = await pedirCru(caminho);
+    expect(corpo.toString(), caminho).not.toContain('{{');
+  }
+  expect((await pedir('/termos')).texto).toContain('Ana &amp; Cia');
+});
+
+test('a página que troca a senha não fica em cache nem conta de onde veio', async () => {
+  const { headers } = await pedir('/redefinir-senha');
+  expect([headers.get('cache-control'), headers.get('referrer-policy')]).toEqual(['no-store', 'no-referrer']);
+  const outra = await pedir('/entrar');
+  expect([outra.headers.get('cache-control'), outra.headers.get('referrer-policy')]).toEqual([
+    'no-cache',
+    'same-origin',
+  ]);
+  const conhecida = { 'if-none-match': outra.headers.get('etag') ?? '' };
+  expect((await pedirCru('/entrar', conhecida)).status).toBe(304);
+});
+
+test('texto sai comprimido, mas um pedaço de arquivo sai como é', async () => {
+  const gzip = { 'accept-encoding': 'gzip' };
+  const inteira = await pedirCru('/css/entrada.css', gzip);
+  expect(inteira.headers['content-encoding']).toBe('gzip');
+  const pedaco = await pedirCru('/css/entrada.css', { ...gzip, range: 'bytes=10-2009' });
+  expect([pedaco.status, pedaco.headers['content-encoding']]).toEqual([206, undefined]);
+  expect(pedaco.corpo).toEqual(gunzipSync(inteira.corpo).subarray(10, 2010));
+});
+
+test('um corpo que os leitores recusam responde "Erro interno." e o servidor segue', async () => {
+  const json = { 'content-type': 'application/json', 'x-quorbel': '1' };
+  const corpos = ['{', '"texto"', JSON.stringify({ email: 'x'.repeat(65_536) })];
+  for (const body of corpos) {
+    const resposta = await pedir('/api/auth/esqueci', { method: 'POST', headers: json, body });
+    expect(resposta, body.slice(0, 9)).toMatchObject({ status: 500, texto: '{"erro":"Erro interno."}' });
+  }
+  expect((await pedir('/quorbel/healthz')).status).toBe(200);
+});
+
+test('outro site não abre o tempo real nem lê a lista ICE', async () => {
+  const ice = (origin?: string) => pedir('/api/ice', origin ? { headers: { origin } } : {});
+  expect([(await ice()).status, (await ice(NOSSA)).status]).toEqual([200, 200]);
+  expect(await ice('https://fora.test')).toMatchObject({ status: 403, texto: '{"erro":"origem não permitida"}' });
+
+  for (const transporte of ['polling', 'websocket']) {
+    for (const origin of ['https://fora.test', NOSSA]) {
+      const conexao = io(servidor.url, { transports: [transporte], reconnection: false, extraHeaders: { origin } });
+      const parouNaPorta = await new Promise<boolean>((pronto) => {
+        conexao.once('connect', () => pronto(false));
+        // Uma recusa do servidor depois da porta é um erro comum, sem tipo.
+        conexao.once('connect_error', (recusa) => pronto('type' in recusa));
+      });
+      conexao.close();
+      expect(parouNaPorta, `${transporte} ${origin}`).toBe(origin !== NOSSA);
+    }
+  }
+});

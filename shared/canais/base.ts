@@ -1,0 +1,55 @@
+import type { LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
+import type { Banco } from '../db/banco.ts';
+import type { CargosDaSala } from '../salas/base.ts';
+
+/** O que os canais perguntam às salas, e por elas aos cargos, que chegam depois e podem faltar. */
+export interface SalasDosCanais {
+  papelDe(salaId: string, usuarioId: string): Papel | undefined;
+  ehDm(salaId: string): boolean;
+  readonly cargos: CargosDaSala | null;
+}
+
+const COLUNAS = `id, sala_id, nome, tipo, posicao, criado_em, categoria_id, criado_por,
+  ver_restrito, acesso_restrito, escrita_restrita, topico_de`;
+
+/** Achar canais, e saber quem cuida deles: o que todas as partes do serviço usam. */
+export class CanaisBase {
+  protected readonly db: Banco;
+  protected readonly salas: SalasDosCanais;
+  protected readonly now: () => number;
+
+  constructor(db: Banco, { salas, now = Date.now }: { salas: SalasDosCanais; now?: () => number }) {
+    this.db = db;
+    this.salas = salas;
+    this.now = now;
+  }
+
+  /** Todos os canais da sala, tópicos também, sem olhar quem pode vê-los: os de texto antes dos de voz. */
+  listar(salaId: string): LinhaDeCanal[] {
+    return this.db
+      .prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE sala_id = ? ORDER BY tipo, posicao, criado_em, rowid`)
+      .all(salaId);
+  }
+
+  buscar(canalId: string | null | undefined): LinhaDeCanal | undefined {
+    return this.db.prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE id = ?`).get(canalId ?? null);
+  }
+
+  /** O canal que acabou de ser gravado. */
+  protected gravado(canalId: string): { ok: true; canal: LinhaDeCanal } {
+    const canal = this.buscar(canalId);
+    if (!canal) throw new Error('o canal sumiu no meio da operação');
+    return { ok: true, canal };
+  }
+
+  protected gerenciaCanais(salaId: string, usuarioId: string): boolean {
+    return this.salas.cargos?.pode(salaId, usuarioId, 'gerenciar_canais') ?? false;
+  }
+
+  /** Quem muda a estrutura da sala. Ter criado um canal não basta: isso só dá as regras dele. */
+  protected _podeGerenciar(salaId: string, usuarioId: string): boolean {
+    const papel = this.salas.papelDe(salaId, usuarioId);
+    if (!papel) return false;
+    return papel === 'dono' || papel === 'admin' || this.gerenciaCanais(salaId, usuarioId);
+  }
+}

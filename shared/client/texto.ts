@@ -1,0 +1,12 @@
+const LETRAS = new Intl.Segmenter('pt-BR');
+
+/** Um corte no limite pode partir um emoji ao meio; a metade que sobra não é nada. */
+export function cortar(texto: string, limite: number): string {
+  return texto.length > limite ? texto.slice(0, limite).replace(/[\ud800-\udbff]$/, '') : texto;
+}
+
+/** A primeira letra das duas primeiras palavras. Um emoji conta como uma letra inteira. */
+export function iniciaisDe(nome: string | null | undefined): string {
+  const palavras = (nome || '?').split(/\s+/).slice(0, 2);
+  return palavras.map((palavra) => [...LETRAS.segment(palavra)][0]?.segment ?? '').join('').toUpperCase();
+}

@@ -1,0 +1,80 @@
+import { Canais } from '../shared/canais/index.ts';
+import { Cargos } from '../shared/cargos/index.ts';
+import type { Papel } from '../shared/client/protocolo/registros.ts';
+import type { Resultado } from '../shared/client/protocolo/resultado.ts';
+import type { Banco } from '../shared/db/banco.ts';
+import { abrir } from '../shared/db/index.ts';
+import { Salas } from '../shared/salas/index.ts';
+
+/** O texto da recusa, ou o campo pedido da resposta aceita. */
+export function dizer<T extends object, C extends keyof T>(resultado: Resultado<T>, campo: C): T[C] | string {
+  return resultado.ok ? resultado[campo] : resultado.erro;
+}
+
+/** Um banco em memória que conta as consultas feitas. */
+function bancoContado(): { db: Banco; consultas: () => number } {
+  const db = abrir(':memory:');
+  let feitas = 0;
+  const contar = <A extends unknown[], R>(fazer: (...valores: A) => R) => {
+    return (...valores: A): R => {
+      feitas++;
+      return fazer(...valores);
+    };
+  };
+  return {
+    consultas: () => feitas,
+    db: {
+      exec: (roteiro) => db.exec(roteiro),
+      prepare: (sql) => {
+        const consulta = db.prepare<never>(sql);
+        return {
+          run: contar((...valores) => consulta.run(...valores)),
+          get: contar((...valores) => consulta.get(...valores)),
+          all: contar((...valores) => consulta.all(...valores)),
+        };
+      },
+      get inTransaction() {
+        return db.inTransaction;
+      },
+      close: () => db.close(),
+    },
+  };
+}
+
+/** Salas, cargos e canais num banco em memória. Cada pessoa se chama pelo próprio id; "dona" é dona da sala "s". */
+export function criarCenario() {
+  const { db, consultas } = bancoContado();
+  const salas = new Salas(db);
+  const cargos = new Cargos(db, { salas });
+  const canais = new Canais(db, { salas });
+  salas.cargos = cargos;
+  salas.canais = canais;
+
+  const conta = (id: string) =>
+    db
+      .prepare(
+        `INSERT OR IGNORE INTO usuarios (id, email, usuario, senha_hash, cor, criado_em) VALUES (?, ?, ?, '!', '#000000', 0)`,
+      )
+      .run(id, `${id}@x.test`, id);
+  const entrar = (salaId: string, id: string, papel: Papel = 'membro') => {
+    conta(id);
+    db.prepare('INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, ?, 0)').run(
+      salaId,
+      id,
+      papel,
+    );
+  };
+  const sala = (id: string, tipo: 'sala' | 'dm' = 'sala') => {
+    conta('dona');
+    db.prepare(
+      `INSERT INTO salas (id, nome, dono_id, cor, criado_em, tipo) VALUES (?, ?, 'dona', '#000000', 0, ?)`,
+    ).run(id, id, tipo);
+    entrar(id, 'dona', tipo === 'dm' ? 'membro' : 'dono');
+    db.prepare(`INSERT INTO canais (id, sala_id, nome, tipo, criado_em) VALUES (?, ?, 'geral', 'texto', 0)`).run(
+      `${id}-geral`,
+      id,
+    );
+  };
+  sala('s');
+  return { db, consultas, salas, cargos, canais, entrar, sala };
+}
