@@ -19,6 +19,8 @@ const PAGINAS = {
   '/redefinir-senha': 'redefinir-senha',
   '/privacidade': 'privacidade',
   '/termos': 'termos',
+  '/convite/': 'convite',
+  '/convite/:codigo': 'convite',
 } as const;
 
 const SEM_CACHE_LONGO = /\.(html|js|css|map)$/i;
@@ -74,6 +76,8 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
     res.setHeader('Referrer-Policy', 'no-referrer');
     seguir();
   });
+  // Com uma barra a mais no fim é o mesmo convite: um endereço só, e relativo, porque o prefixo é do proxy.
+  rotas.get('/convite/:codigo/', (req, res) => res.redirect(`../${encodeURIComponent(req.params.codigo)}`));
   for (const [endereco, pagina] of Object.entries(PAGINAS)) {
     rotas.get(endereco, (req, res) => enviar(req, res, pagina));
   }

@@ -8,5 +8,8 @@ export function cortar(texto: string, limite: number): string {
 /** A primeira letra das duas primeiras palavras. Um emoji conta como uma letra inteira. */
 export function iniciaisDe(nome: string | null | undefined): string {
   const palavras = (nome || '?').split(/\s+/).slice(0, 2);
-  return palavras.map((palavra) => [...LETRAS.segment(palavra)][0]?.segment ?? '').join('').toUpperCase();
+  return palavras
+    .map((palavra) => [...LETRAS.segment(palavra)][0]?.segment ?? '')
+    .join('')
+    .toUpperCase();
 }
