@@ -51,10 +51,10 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
 
   const link = ultimoLink();
   await page.goto(`${raiz}/redefinir-senha${new URL(link).hash}`);
-  await expect(page.getByLabel('Nova senha', { exact: false }).first()).toBeFocused();
+  await expect(page.getByLabel('Nova senha', { exact: true })).toBeFocused();
   expect(page.url()).not.toContain('token');
   await page.reload();
-  await page.getByLabel(/^Nova senha/).fill('senha novinha');
+  await page.getByLabel('Nova senha', { exact: true }).fill('senha novinha');
   await page.getByLabel('Repita a nova senha').fill('senha novinha');
   await page.getByRole('button', { name: 'Salvar nova senha' }).click();
   await expect(page.getByRole('heading')).toHaveText('Senha nova salva');
@@ -127,4 +127,107 @@ test('o formulário diz o que falta, na ordem, e guarda o que foi escrito', asyn
     await expect(alerta).toContainText(texto);
   }
   await expect(page.getByLabel('Nome completo')).toHaveValue('Bia Reis');
+});
+
+/** Uma resposta da API que só chega quando o teste manda. */
+async function segurar(page: Page, caminho: string): Promise<() => void> {
+  let soltar = () => {};
+  const espera = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  await page.route(`**/api${caminho}`, async (rota) => {
+    await espera;
+    await rota.fallback();
+  });
+  return soltar;
+}
+
+test('a resposta do link de senha não se mistura com quem já voltou para entrar', async ({ page }) => {
+  await page.clock.install();
+  await page.goto(`${servidor.url}/esqueci-senha?voltar=%2Fconvite%2FAB12`);
+  const soltar = await segurar(page, '/auth/esqueci');
+  const resposta = page.waitForResponse('**/auth/esqueci');
+  await page.getByLabel('E-mail').fill('ninguem@x.test');
+  await page.getByRole('button', { name: 'Enviar link' }).click();
+  await page.getByRole('link', { name: 'Voltar para entrar' }).click();
+  await expect(page).toHaveURL(`${servidor.url}/entrar?voltar=%2Fconvite%2FAB12`);
+  soltar();
+  await (await resposta).finished();
+  await page.clock.runFor(100);
+  await expect(page.locator('#enviar')).toHaveText('Entrar');
+  await expect(page.getByRole('status')).toHaveCount(0);
+
+  await page.getByRole('link', { name: 'Esqueci minha senha' }).click();
+  await page.locator('#enviar').click();
+  const deNovo = page.getByRole('button', { name: 'Enviar de novo' });
+  await expect(deNovo).toBeDisabled();
+  await page.clock.runFor(5100);
+  await expect(deNovo).toBeEnabled();
+});
+
+test('uma entrada recusada ou sem resposta deixa o formulário pronto para outra tentativa', async ({ page }) => {
+  await page.goto(`${servidor.url}/entrar`);
+  await page.getByLabel('E-mail').fill('ninguem@x.test');
+  await page.getByLabel('Senha').fill('segredo bom');
+  const enviar = page.locator('#enviar');
+  await enviar.focus();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('alert')).toHaveText('E-mail ou senha incorretos.');
+  await expect(enviar).toBeFocused();
+  await page.route('**/api/auth/entrar', (rota) => rota.abort());
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
+  await expect(enviar).toBeEnabled();
+  await expect(page.getByLabel('Senha')).toHaveValue('segredo bom');
+});
+
+test('sem conseguir sair, a página diz que a conta continua aberta', async ({ page }) => {
+  await cadastrar(page, servidor.url, 'fica@x.test');
+  await page.route('**/api/auth/sair', (rota) => rota.abort());
+  await page.getByRole('button', { name: 'Sair' }).click();
+  await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
+  await expect(page.getByRole('button', { name: 'Sair' })).toBeEnabled();
+});
+
+test('o segredo do link sai do endereço mesmo que o resto da página não carregue', async ({ page }) => {
+  await page.route('**/js/redefinir-senha.js', (rota) => rota.abort());
+  await page.goto(`${servidor.url}/redefinir-senha#token=segredo`);
+  await expect(page).toHaveURL(`${servidor.url}/redefinir-senha`);
+});
+
+test('sem armazenamento o link ainda serve, e outro colado na mesma aba também', async ({ page }) => {
+  await page.addInitScript(() => {
+    Object.defineProperty(window, 'sessionStorage', {
+      get() {
+        throw new DOMException('bloqueado', 'SecurityError');
+      },
+    });
+  });
+  const conferidos: unknown[] = [];
+  await page.route('**/api/auth/redefinir/conferir', (rota) => {
+    const { token } = rota.request().postDataJSON();
+    conferidos.push(token);
+    return rota.fulfill({ json: { valido: token === 'novo' } });
+  });
+  await page.goto(`${servidor.url}/redefinir-senha`);
+  await expect(page.getByRole('heading')).toHaveText('Link incompleto');
+  await page.goto(`${servidor.url}/redefinir-senha#token=velho`);
+  await expect(page.getByRole('heading')).toHaveText('Link expirado');
+  await page.goto(`${servidor.url}/redefinir-senha#token=novo`);
+  await expect(page.getByLabel('Nova senha', { exact: true })).toBeFocused();
+  await expect(page).toHaveURL(`${servidor.url}/redefinir-senha`);
+  expect(conferidos).toEqual(['velho', 'novo']);
+});
+
+test('nenhuma página passa da largura de um telefone estreito', async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 640 });
+  for (const caminho of ['/', '/entrar', '/cadastrar', '/redefinir-senha', '/termos', '/privacidade']) {
+    await page.goto(servidor.url + caminho);
+    expect(await page.evaluate(() => document.documentElement.scrollWidth), caminho).toBe(360);
+  }
+  // O recado aparece longe do botão, e a página vai até ele.
+  await page.setViewportSize({ width: 360, height: 420 });
+  await page.goto(`${servidor.url}/cadastrar`);
+  await page.locator('#enviar').click();
+  await expect(page.getByRole('alert')).toBeInViewport({ ratio: 1 });
 });

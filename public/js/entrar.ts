@@ -1,4 +1,4 @@
-import { BASE, quorbelApi } from '../../shared/client/api.ts';
+import { BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
 import { conferirDados, type DadosCadastrais } from '../../shared/client/cadastro.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 
@@ -41,6 +41,7 @@ const [email, senha, usuario] = [
   porId('usuario', HTMLInputElement),
 ];
 const enviar = porId('enviar', HTMLButtonElement);
+let reabrirEnvio = 0;
 let modo: Modo = location.pathname.endsWith('/cadastrar')
   ? 'cadastrar'
   : location.pathname.endsWith('/esqueci-senha')
@@ -58,24 +59,26 @@ function destino(): string {
 }
 
 function dizer(caixa: HTMLElement, texto: string): void {
-  alerta.hidden = caixa !== alerta;
-  sucesso.hidden = caixa !== sucesso;
+  esconderRecados();
   caixa.textContent = texto;
+  caixa.classList.remove('oculto');
+  // Num telefone o botão fica longe do recado, que apareceria fora da vista.
+  caixa.scrollIntoView({ block: 'nearest' });
 }
 
 function esconderRecados(): void {
-  alerta.hidden = true;
-  sucesso.hidden = true;
+  for (const caixa of [alerta, sucesso]) caixa.classList.add('oculto');
 }
 
 function aplicarModo(novo: Modo): void {
   modo = novo;
+  clearTimeout(reabrirEnvio);
   const [cadastrando, esqueceu] = [modo === 'cadastrar', modo === 'esqueci'];
   esconderRecados();
   porId('abas').hidden = esqueceu;
   porId('aba-entrar').setAttribute('aria-selected', String(modo === 'entrar'));
   porId('aba-cadastrar').setAttribute('aria-selected', String(cadastrando));
-  for (const campo of ['so-cadastro', 'campo-nome', 'dica-senha', 'aviso-privacidade']) {
+  for (const campo of ['campo-usuario', 'dados-privados', 'dica-senha', 'aviso-privacidade']) {
     porId(campo).hidden = !cadastrando;
   }
   usuario.required = cadastrando;
@@ -91,8 +94,8 @@ function aplicarModo(novo: Modo): void {
   enviar.disabled = false;
 
   const rodape = RODAPES[modo];
-  const link = el('a', { href: BASE + TEXTOS[rodape.modo].caminho }, rodape.link);
-  link.addEventListener('click', (evento) => trocar(evento, rodape.modo));
+  const onclick = (evento: Event) => trocar(evento, rodape.modo);
+  const link = el('a', { href: BASE + TEXTOS[rodape.modo].caminho, onclick }, rodape.link);
   porId('rodape-caixa').replaceChildren(rodape.texto, link);
   history.replaceState(null, '', BASE + caminho + location.search);
 }
@@ -108,15 +111,15 @@ async function pedirLink(endereco: string): Promise<void> {
   if (!endereco) return dizer(alerta, 'Digite o e-mail da sua conta.');
   enviar.disabled = true;
   enviar.textContent = 'Enviando…';
-  try {
-    const { mensagem } = await quorbelApi.esqueciSenha(endereco);
-    dizer(sucesso, mensagem);
-    enviar.textContent = 'Enviar de novo';
-  } catch (erro) {
-    dizer(alerta, (erro as Error).message);
-    enviar.textContent = TEXTOS.esqueci.botao;
-  }
-  setTimeout(() => {
+  const [caixa, texto, botao] = await quorbelApi.esqueciSenha(endereco).then(
+    ({ mensagem }) => [sucesso, mensagem, 'Enviar de novo'] as const,
+    (falha) => [alerta, textoDaFalha(falha), TEXTOS.esqueci.botao] as const,
+  );
+  // Quem já voltou para entrar não espera mais esta resposta.
+  if (modo !== 'esqueci') return;
+  dizer(caixa, texto);
+  enviar.textContent = botao;
+  reabrirEnvio = window.setTimeout(() => {
     enviar.disabled = false;
   }, NOVO_PEDIDO_MS);
 }
@@ -147,15 +150,18 @@ porId('formulario').addEventListener('submit', async (evento) => {
   const recusa = conferir(dados);
   if (recusa) return dizer(alerta, recusa);
 
+  const pedido = modo;
   enviar.disabled = true;
-  enviar.textContent = modo === 'cadastrar' ? 'Criando…' : 'Entrando…';
+  enviar.textContent = pedido === 'cadastrar' ? 'Criando…' : 'Entrando…';
   try {
-    if (modo === 'cadastrar') await quorbelApi.cadastrar(dados);
+    if (pedido === 'cadastrar') await quorbelApi.cadastrar(dados);
     else await quorbelApi.entrar(dados.email, dados.senha);
     location.href = destino();
-  } catch (erro) {
-    aplicarModo(modo);
-    dizer(alerta, (erro as Error).message);
+  } catch (falha) {
+    aplicarModo(pedido);
+    dizer(alerta, textoDaFalha(falha));
+    // Desligado, o botão perdeu o foco de quem usa o teclado.
+    if (document.activeElement === document.body) enviar.focus();
   }
 });
 
@@ -163,10 +169,18 @@ porId('aba-entrar').addEventListener('click', () => aplicarModo('entrar'));
 porId('aba-cadastrar').addEventListener('click', () => aplicarModo('cadastrar'));
 porId('link-esqueci').addEventListener('click', (evento) => trocar(evento, 'esqueci'));
 
-// Quem já entrou não precisa do formulário; qualquer outra falha o deixa como está.
-quorbelApi
-  .eu()
-  .then((eu) => eu && location.replace(destino()))
-  .catch(() => {});
-aplicarModo(modo);
-email.focus();
+/** Quem já entrou não precisa do formulário; qualquer outra falha o deixa como está. */
+function comecar(): void {
+  quorbelApi
+    .eu()
+    .then((eu) => eu && location.replace(destino()))
+    .catch(() => {});
+  aplicarModo(modo);
+  email.focus();
+}
+
+comecar();
+// Pelo botão de voltar, o navegador mostra a página como ela ficou: parada em "Entrando…".
+addEventListener('pageshow', ({ persisted }) => {
+  if (persisted) comecar();
+});

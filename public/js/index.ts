@@ -1,5 +1,8 @@
-import { quorbelApi } from '../../shared/client/api.ts';
+import { ErroApi, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
+import { criarTorradas } from '../../shared/client/ui/index.ts';
+
+const aviso = criarTorradas(porId('torradas'));
 
 /** A quem já entrou, a página diz quem é e oferece a saída. */
 async function mostrarConta(): Promise<void> {
@@ -8,10 +11,20 @@ async function mostrarConta(): Promise<void> {
   const sair = el('button', { type: 'button', class: 'btn btn-fantasma' }, 'Sair');
   sair.addEventListener('click', async () => {
     sair.disabled = true;
-    await quorbelApi.sair().catch(() => {});
-    location.reload();
+    try {
+      await quorbelApi.sair();
+      location.reload();
+    } catch (falha) {
+      if (falha instanceof ErroApi && falha.status === 401) return location.reload();
+      // A sessão continua aberta: recarregar faria parecer que a saída valeu.
+      aviso(textoDaFalha(falha), true);
+      sair.disabled = false;
+    }
   });
-  porId('acoes').replaceChildren(el('p', { class: 'entrada-sub' }, `Você entrou como ${eu.usuario}.`), sair);
+  porId('acoes').replaceChildren(
+    el('p', { class: 'entrada-quem' }, el('span', {}, 'Você entrou como ', el('b', {}, eu.usuario), '.')),
+    sair,
+  );
 }
 
 mostrarConta();

@@ -1,30 +1,9 @@
-import { BASE, quorbelApi } from '../../shared/client/api.ts';
+import { BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
 import { porId } from '../../shared/client/dom.ts';
+import { esquecerToken, token } from './link-da-senha.ts';
 
-const CHAVE = 'quorbel.redefinir';
 const LEVAR_MS = 1800;
 
-/** O segredo sai do endereço antes de qualquer outra coisa; a aba o guarda só para sobreviver a um recarregar. */
-function lerToken(): string | null {
-  const doLink = new URLSearchParams(location.hash.slice(1)).get('token');
-  if (doLink) history.replaceState(null, '', location.pathname + location.search);
-  try {
-    if (doLink) sessionStorage.setItem(CHAVE, doLink);
-    return doLink ?? sessionStorage.getItem(CHAVE);
-  } catch {
-    return doLink;
-  }
-}
-
-function esquecerToken(): void {
-  try {
-    sessionStorage.removeItem(CHAVE);
-  } catch {
-    // Sem armazenamento não ficou nada guardado.
-  }
-}
-
-const token = lerToken();
 const [titulo, subtitulo, alerta] = [porId('titulo'), porId('subtitulo'), porId('alerta')];
 const formulario = porId('formulario', HTMLFormElement);
 const [senha, confirmacao] = [porId('senha', HTMLInputElement), porId('confirmacao', HTMLInputElement)];
@@ -33,7 +12,7 @@ const mostrar = porId('mostrar', HTMLButtonElement);
 
 function falhar(texto: string): void {
   alerta.textContent = texto;
-  alerta.hidden = false;
+  alerta.classList.remove('oculto');
 }
 
 function linkInvalido(): void {
@@ -59,7 +38,7 @@ async function conferir(): Promise<void> {
     senha.focus();
   } catch (erro) {
     subtitulo.textContent = 'Não foi possível conferir o link.';
-    falhar((erro as Error).message);
+    falhar(textoDaFalha(erro));
   }
 }
 
@@ -72,7 +51,7 @@ mostrar.addEventListener('click', () => {
 
 formulario.addEventListener('submit', async (evento) => {
   evento.preventDefault();
-  alerta.hidden = true;
+  alerta.classList.add('oculto');
   if (senha.value.length < 8) return falhar('A senha precisa ter pelo menos 8 caracteres.');
   if (senha.value !== confirmacao.value) return falhar('As duas senhas não são iguais.');
   enviar.disabled = true;
@@ -82,8 +61,8 @@ formulario.addEventListener('submit', async (evento) => {
   } catch (erro) {
     enviar.disabled = false;
     enviar.textContent = 'Salvar nova senha';
-    const { message } = erro as Error;
-    return /expirou|já foi usado/i.test(message) ? linkInvalido() : falhar(message);
+    const texto = textoDaFalha(erro);
+    return /expirou|já foi usado/i.test(texto) ? linkInvalido() : falhar(texto);
   }
   esquecerToken();
   formulario.hidden = true;
@@ -91,7 +70,7 @@ formulario.addEventListener('submit', async (evento) => {
   subtitulo.textContent = 'Por segurança, você saiu de todos os outros aparelhos.';
   const sucesso = porId('sucesso');
   sucesso.textContent = 'Tudo certo! Levando você para as suas salas…';
-  sucesso.hidden = false;
+  sucesso.classList.remove('oculto');
   setTimeout(() => location.replace(`${BASE}/app`), LEVAR_MS);
 });
 
