@@ -17,7 +17,8 @@ const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
 const montagem = montar(config, log, () => encerrando);
-export const { app, server, io, db, contas, voz, transmissoes, correio, estatisticas } = montagem;
+export const { app, server, io, db, contas, salas, canais, voz, transmissoes, correio, estatisticas, tempoReal } =
+  montagem;
 
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 
@@ -54,6 +55,8 @@ export function shutdown(sinal: string): void {
   encerrando = true;
   log('info', `recebi ${sinal} — encerrando`);
   for (const relogio of montagem.relogios) relogio.parar();
+  montagem.passagem.salvarPassagem();
+  tempoReal.aoTrocarDeVersao();
   // Só às conexões deste processo: com Redis, as das outras instâncias não têm para onde ir.
   io.local.emit('servidor:trocando');
 

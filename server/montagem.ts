@@ -1,5 +1,7 @@
 import { createServer } from 'node:http';
 import express from 'express';
+import { Canais } from '../shared/canais/index.ts';
+import { Cargos } from '../shared/cargos/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
@@ -8,11 +10,14 @@ import { Estatisticas } from '../shared/estatisticas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
 import { aCada } from '../shared/relogio.ts';
+import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { criarGanchos } from './ganchos.ts';
 import { montarHttp } from './http.ts';
+import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
+import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
@@ -26,9 +31,15 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   }
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
-  const voz = new Voz({ canalDoMembro: () => null });
+  const salas = new Salas(db);
+  const canais = new Canais(db, { salas });
+  const cargos = new Cargos(db, { salas });
+  // Os três se perguntam coisas: as salas conhecem os outros dois depois de eles existirem.
+  Object.assign(salas, { canais, cargos });
+
+  const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
   const transmissoes = new Transmissoes({
-    ehMembro: () => false,
+    ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
     gracaMs: config.rooms.hostGraceMs,
   });
@@ -39,16 +50,50 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   const io = criarTempoReal(server, config);
-  const { ganchos } = criarGanchos(io);
+  const { ganchos, ligar } = criarGanchos(io);
   const { router } = montarRotas({ contas, config, log, correio, ganchos });
+  const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
+  const { herdarTransmissao } = passagem;
+  const tempoReal = montarSocket({
+    io,
+    contas,
+    salas,
+    canais,
+    cargos,
+    voz,
+    transmissoes,
+    herdarTransmissao,
+    config,
+    log,
+  });
+  ligar(tempoReal.ganchos);
 
   const estatisticas = new Estatisticas({
     db,
-    aoVivo: () => ({ emVoz: voz.estatisticas().emVoz, transmissoes: transmissoes.estatisticas().transmissoes }),
+    aoVivo: () => ({
+      online: tempoReal.contarOnline(),
+      emVoz: voz.estatisticas().emVoz,
+      transmissoes: transmissoes.estatisticas().transmissoes,
+    }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
-  const relogios = [aCada(60_000, () => estatisticas.amostrar(), amostra)];
+  const relogios = [...tempoReal.relogios, aCada(60_000, () => estatisticas.amostrar(), amostra)];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
-  return { app, server, io, db, contas, voz, transmissoes, correio, estatisticas, relogios };
+  return {
+    app,
+    server,
+    io,
+    db,
+    contas,
+    salas,
+    canais,
+    voz,
+    transmissoes,
+    correio,
+    estatisticas,
+    tempoReal,
+    passagem,
+    relogios,
+  };
 }

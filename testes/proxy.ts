@@ -6,7 +6,7 @@ import { join } from 'node:path';
 
 export const temNginx = (): boolean => spawnSync('nginx', ['-v'], { stdio: 'ignore' }).status === 0;
 
-async function portaLivre(): Promise<number> {
+export async function portaLivre(): Promise<number> {
   const servidor = createServer();
   await new Promise<void>((pronto) => servidor.listen(0, '127.0.0.1', pronto));
   const endereco = servidor.address();

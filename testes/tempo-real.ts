@@ -8,6 +8,7 @@ import { Cargos } from '../shared/cargos/index.ts';
 import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Resposta } from '../shared/client/protocolo/eventos.ts';
 import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
+import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
@@ -48,6 +49,42 @@ export class Cliente {
   }
 }
 
+/** Uma conexão que não volta sozinha: cada teste decide quando. */
+export const abrirSocket = (url: string, auth: object, extraHeaders: Record<string, string> = {}): Socket =>
+  ligarCliente(url, { auth, extraHeaders, transports: ['websocket'], reconnection: false, forceNew: true });
+
+export async function entrar(socket: Socket): Promise<Cliente> {
+  const cliente = new Cliente(socket);
+  await new Promise<void>((pronto, falhar) => {
+    socket.once('connect', pronto);
+    socket.once('connect_error', falhar);
+  });
+  return cliente;
+}
+
+/** Uma pessoa com o cadastro completo, que se chama pelo próprio id; responde o token de uma sessão dela. */
+export function criarPessoa(db: Banco, id: string): string {
+  db.prepare(
+    `INSERT OR IGNORE INTO usuarios
+       (id, email, usuario, senha_hash, cor, criado_em, nome_completo, nascimento, termos_aceitos_em)
+     VALUES (?, ?, ?, '!', '#000000', 0, 'x', '1990-01-01', 1)`,
+  ).run(id, `${id}@x.test`, id);
+  return new Contas(db).criarSessao(id, 'teste').token;
+}
+
+/** Uma sala com estas pessoas, que já existem; a primeira é a dona. */
+export function criarSala(db: Banco, ...pessoas: string[]) {
+  const criada = new Salas(db).criar(pessoas[0] ?? '', { nome: 'Sala' });
+  if (!criada.ok) throw new Error(criada.erro);
+  const { id } = criada.sala;
+  for (const outra of pessoas.slice(1)) {
+    db.prepare(`INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)`).run(id, outra);
+  }
+  const canais = db.prepare<{ id: string }>('SELECT id FROM canais WHERE sala_id = ? ORDER BY tipo').all(id);
+  const [texto = '', voz = ''] = canais.map((canal) => canal.id);
+  return { id, texto, voz };
+}
+
 /** O tempo real inteiro sobre conexões de verdade e um banco em memória. Toda pessoa se chama pelo próprio id. */
 export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   let relogio = Date.now();
@@ -75,28 +112,16 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 
-  function pessoa(id: string): string {
-    db.prepare(
-      `INSERT OR IGNORE INTO usuarios (id, email, usuario, senha_hash, cor, criado_em, nome_completo, nascimento, termos_aceitos_em)
-       VALUES (?, ?, ?, '!', '#000000', 0, 'x', '1990-01-01', 1)`,
-    ).run(id, `${id}@x.test`, id);
-    return contas.criarSessao(id, 'teste').token;
-  }
-
+  const pessoa = (id: string) => criarPessoa(db, id);
   const clientes: Socket[] = [];
-  function abrirConexao(auth: object, headers: Record<string, string> = {}): Socket {
-    const socket = ligarCliente(`http://127.0.0.1:${port}`, {
-      auth,
-      extraHeaders: headers,
-      transports: ['websocket'],
-      reconnection: false,
-      forceNew: true,
-    });
+  function abrirConexao(auth: object, headers?: Record<string, string>): Socket {
+    const socket = abrirSocket(`http://127.0.0.1:${port}`, auth, headers);
     clientes.push(socket);
     return socket;
   }
 
   return {
+    porta: port,
     db,
     io,
     salas,
@@ -112,28 +137,10 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     avancar(ms: number) {
       relogio += ms;
     },
-    async ligar(id: string, auth: object = {}): Promise<Cliente> {
-      const cliente = new Cliente(abrirConexao({ token: pessoa(id), ...auth }));
-      await new Promise<void>((pronto, falhar) => {
-        cliente.socket.once('connect', pronto);
-        cliente.socket.once('connect_error', falhar);
-      });
-      return cliente;
-    },
-    /** Uma sala com estas pessoas; a primeira é a dona. */
+    ligar: (id: string, auth: object = {}): Promise<Cliente> => entrar(abrirConexao({ token: pessoa(id), ...auth })),
     criarSala(...pessoas: string[]) {
-      for (const id of pessoas) pessoa(id);
-      const criada = salas.criar(pessoas[0] ?? '', { nome: 'Sala' });
-      if (!criada.ok) throw new Error(criada.erro);
-      const { id } = criada.sala;
-      for (const outra of pessoas.slice(1)) {
-        db.prepare(`INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)`).run(
-          id,
-          outra,
-        );
-      }
-      const [texto = '', voz = ''] = canais.listar(id).map((canal) => canal.id);
-      return { id, texto, voz };
+      pessoas.forEach(pessoa);
+      return criarSala(db, ...pessoas);
     },
     async fechar() {
       for (const socket of clientes) socket.close();

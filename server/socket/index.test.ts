@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type NomeDePedido, pedidos } from '../../shared/client/protocolo/eventos.ts';
-import { subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
+import { abrirLinha } from '../../testes/linha.ts';
+import { abrirSocket, entrar, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 
 let tr: TempoRealDeTeste;
 beforeEach(async () => {
@@ -73,18 +74,36 @@ test('um defeito de dentro responde "Erro interno." e fica no log', async () => 
   expect(tr.linhas.at(-1)).toBe('error erro não tratado no tempo real {"onde":"sala:entrar","err":"banco ocupado"}');
 });
 
-test('a página que volta depois de uma troca de rede toma o lugar da própria conexão antiga, e de nenhuma outra', async () => {
+test('uma linha que emudece não custa a chamada nem a transmissão de quem volta por outra rede', async () => {
   const sala = tr.criarSala('ana', 'bia');
-  const [antiga, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
-  await antiga.pedir('voz:entrar', { canalId: sala.voz });
+  const linha = await abrirLinha(tr.porta);
+  const antiga = await entrar(abrirSocket(`http://127.0.0.1:${linha.porta}`, { token: tr.pessoa('ana') }));
+  const bia = await tr.ligar('bia');
+  for (const quem of [antiga, bia]) {
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz });
+  }
+  const iniciada = await antiga.pedir('stream:iniciar', { salaId: sala.id });
+  if (!iniciada.ok) throw new Error(iniciada.erro);
+  const { transmissao, tokenRetomada } = iniciada;
+  await bia.pedir('stream:assistir', { id: transmissao.id });
+  linha.emudecer();
 
+  const semDizer = await tr.ligar('ana');
+  expect(await semDizer.pedir('voz:entrar', { canalId: sala.voz, retomar: true })).toMatchObject({
+    outroAparelho: true,
+  });
   const nova = await tr.ligar('ana', { anterior: antiga.id });
   expect(await nova.pedir('voz:entrar', { canalId: sala.voz, retomar: true })).toMatchObject({ ok: true });
-  expect(tr.tempoReal.ganchos.conectado?.('ana')).toBe(true);
+  expect(await nova.pedir('stream:retomar', { id: transmissao.id, tokenRetomada })).toMatchObject({ ok: true });
+  expect(await bia.nomes()).toEqual(expect.arrayContaining(['stream:host-caiu', 'stream:host-voltou']));
 
+  // Só a própria conta encerra uma conexão assim.
   await tr.ligar('ana', { anterior: bia.id });
   await tr.ligar('ana', { anterior: { toString: 1 } });
-  expect([antiga.socket.connected, bia.socket.connected, nova.socket.connected]).toEqual([false, true, true]);
+  expect([bia.socket.connected, nova.socket.connected]).toEqual([true, true]);
+  antiga.socket.close();
+  await linha.fechar();
 });
 
 test('quem saiu da sala não ouve mais nada dela, em nenhuma conexão', async () => {

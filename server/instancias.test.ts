@@ -1,0 +1,110 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Contas } from '../shared/contas/index.ts';
+import type { Banco } from '../shared/db/banco.ts';
+import { abrir } from '../shared/db/index.ts';
+import { portaLivre } from '../testes/proxy.ts';
+import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
+import { abrirSocket, type Cliente, criarPessoa, criarSala, entrar } from '../testes/tempo-real.ts';
+
+let pasta: string;
+let db: Banco;
+const aoFim: (() => unknown)[] = [];
+beforeEach(() => {
+  pasta = mkdtempSync(join(tmpdir(), 'quorbel-instancias-'));
+  db = abrir(join(pasta, 'q.db'));
+});
+afterEach(async () => {
+  for (const fazer of aoFim.splice(0).reverse()) await fazer();
+  db.close();
+  rmSync(pasta, { recursive: true });
+});
+
+async function subir(ambiente: Record<string, string> = {}): Promise<ServidorDeTeste> {
+  const servidor = await subirServidor({ DB_PATH: join(pasta, 'q.db'), ...ambiente });
+  aoFim.push(() => servidor.parar());
+  return servidor;
+}
+
+async function ligar(servidor: ServidorDeTeste, token: string): Promise<Cliente> {
+  const socket = abrirSocket(servidor.url, { token });
+  aoFim.push(() => socket.close());
+  return entrar(socket);
+}
+
+const temRedis = spawnSync('redis-server', ['--version'], { stdio: 'ignore' }).status === 0;
+
+async function subirRedis(): Promise<string> {
+  const porta = await portaLivre();
+  const opcoes = ['--port', String(porta), '--bind', '127.0.0.1', '--save', '', '--dir', pasta];
+  const processo = spawn('redis-server', opcoes, { stdio: ['ignore', 'pipe', 'inherit'] });
+  aoFim.push(() => processo.kill());
+  await new Promise<void>((pronto) => {
+    processo.stdout.on('data', (parte) => /ready to accept/i.test(String(parte)) && pronto());
+  });
+  return `redis://127.0.0.1:${porta}`;
+}
+
+test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (pede redis-server)', async () => {
+  const REDIS_URL = await subirRedis();
+  const [uma, outra] = [await subir({ REDIS_URL }), await subir({ REDIS_URL })];
+  const [tokenDaAna, tokenDaBia] = [criarPessoa(db, 'ana'), criarPessoa(db, 'bia')];
+  const sala = criarSala(db, 'ana', 'bia');
+  const [ana, bia] = [await ligar(uma, tokenDaAna), await ligar(outra, tokenDaBia)];
+  for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId: sala.id });
+  const ouvida = new Promise((pronto) => bia.socket.once('chat:mensagem', ({ mensagem }) => pronto(mensagem.texto)));
+  await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'oi do outro lado' });
+  expect(await ouvida).toBe('oi do outro lado');
+
+  // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.
+  const token = new Contas(db).pedirRedefinicao('bia@x.test')?.token;
+  const caiu = new Promise((pronto) => bia.socket.once('disconnect', pronto));
+  const trocada = await fetch(`${uma.url}/api/auth/redefinir`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', 'x-quorbel': '1' },
+    body: JSON.stringify({ token, senha: 'senha novinha' }),
+  });
+  expect([trocada.status, await caiu]).toEqual([200, 'transport close']);
+});
+
+test('uma versão nova assume com gente na voz, e a transmissão continua com quem assistia', async () => {
+  const velha = await subir();
+  const [tokenDaAna, tokenDaBia] = [criarPessoa(db, 'ana'), criarPessoa(db, 'bia')];
+  const sala = criarSala(db, 'ana', 'bia');
+  const chegar = async (servidor: ServidorDeTeste, token: string, retomar = false) => {
+    const quem = await ligar(servidor, token);
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz, retomar });
+    return quem;
+  };
+  const [ana, bia] = [await chegar(velha, tokenDaAna), await chegar(velha, tokenDaBia)];
+  const iniciada = await ana.pedir('stream:iniciar', { salaId: sala.id });
+  if (!iniciada.ok) throw new Error(iniciada.erro);
+  const { id } = iniciada.transmissao;
+  await bia.pedir('stream:assistir', { id });
+
+  const nova = await subir();
+  const aviso = new Promise((pronto) => bia.socket.once('servidor:trocando', () => pronto('trocando')));
+  await ana.ouviu();
+  velha.processo.kill('SIGTERM');
+  expect(await aviso).toBe('trocando');
+  bia.socket.close();
+  const biaNaNova = await chegar(nova, tokenDaBia, true);
+  // Ninguém é mostrado saindo: quem some já está do outro lado.
+  expect(await ana.nomes()).toEqual(['servidor:trocando']);
+  // Ana ainda está na velha, que não espera por ela para terminar.
+  const anaNaNova = await chegar(nova, tokenDaAna, true);
+  await biaNaNova.ouviu();
+  expect(await anaNaNova.pedir('stream:retomar', { id, tokenRetomada: iniciada.tokenRetomada })).toMatchObject({
+    ok: true,
+    transmissao: { id, titulo: 'ana', espectadores: 1 },
+  });
+  const ouvidos = await biaNaNova.ouviu();
+  expect(ouvidos).toContainEqual(['stream:host-voltou', { id, hostSocket: anaNaNova.id }]);
+  const lista = ouvidos.flatMap(([nome, dados]) => (nome === 'voz:estado' ? [dados.participantes] : [])).at(-1);
+  expect(lista?.find(({ usuarioId }) => usuarioId === 'bia')?.assistindo).toBe(true);
+  expect(await velha.fim).toBe(0);
+});

@@ -1,0 +1,40 @@
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+
+/** Uma linha até o servidor que se pode cortar, ou emudecer sem que nenhum dos lados perceba. */
+export async function abrirLinha(porta: number) {
+  const pontas = new Set<Socket>();
+  const linha = createServer((cliente) => {
+    const servidor = connect(porta, '127.0.0.1');
+    for (const [uma, outra] of [
+      [cliente, servidor],
+      [servidor, cliente],
+    ] as const) {
+      pontas.add(uma);
+      uma.pipe(outra);
+      uma.on('error', () => outra.destroy());
+      uma.on('close', () => {
+        pontas.delete(uma);
+        outra.destroy();
+      });
+    }
+  });
+  await new Promise<void>((pronto) => linha.listen(0, '127.0.0.1', pronto));
+  const cortar = () => {
+    for (const ponta of pontas) ponta.destroy();
+  };
+  return {
+    porta: (linha.address() as AddressInfo).port,
+    cortar,
+    /** Nada mais passa nas conexões de agora; as próximas funcionam. */
+    emudecer() {
+      for (const ponta of pontas) {
+        ponta.unpipe();
+        ponta.pause();
+      }
+    },
+    async fechar() {
+      cortar();
+      await new Promise((pronto) => linha.close(pronto));
+    },
+  };
+}
