@@ -203,6 +203,12 @@ export class Anexos {
     return orfaos.length;
   }
 
+  /** Tira do disco tudo o que a pessoa enviou, em qualquer sala; as linhas vão com a conta dela. */
+  apagarDoUsuario(usuarioId: string): void {
+    const dela = this.db.prepare<{ arquivo: string }>('SELECT arquivo FROM anexos WHERE usuario_id = ?').all(usuarioId);
+    for (const { arquivo } of dela) this.pasta.remover(arquivo);
+  }
+
   apagarDaSala(salaId: string): void {
     this.pasta.removerPasta(salaId);
   }
