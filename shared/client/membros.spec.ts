@@ -26,7 +26,7 @@ test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
   const linhas = page.locator('.membro');
   await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 2', 'Offline — 1']);
   await expect(linhas).toHaveText(['Ana👑', /^<b>Bia<\/b>.*🎮 Xadrez$/u, 'Caio🎵 Aquarela — Toquinho', 'Duda']);
-  await expect(page.getByText('Ana', { exact: true })).toHaveCSS('color', 'rgb(240, 138, 166)');
+  await expect(page.getByText('Ana', { exact: true })).toHaveCSS('--cor', 'rgb(240, 138, 166)');
   await expect(linhas.nth(1).getByTitle('Ocupado')).toBeAttached();
   await expect(linhas.nth(1).getByRole('img', { name: 'Feedback Parceiro' })).toBeAttached();
   await expect(page.getByTitle('Ouvindo no Spotify: Aquarela — Toquinho')).toHaveCount(1);

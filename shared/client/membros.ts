@@ -1,4 +1,5 @@
 import { el, refazer } from './dom.ts';
+import { pintarNome } from './nomes.ts';
 import { bolinha } from './presenca.ts';
 import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from './protocolo/registros.ts';
 import { selos } from './selos.ts';
@@ -64,7 +65,7 @@ export function desenharMembros<Pessoa extends Membro>(opcoes: OpcoesDosMembros<
     const foto = avatar(membro, 'avatar');
     foto.append(bolinha(status));
     const nome = el('span', { class: 'membro-nome' }, membro.usuario);
-    if (membro.cor_cargo) nome.style.color = membro.cor_cargo;
+    if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
     return el(
       'div',
       { class: status === 'offline' ? 'membro offline' : 'membro', 'data-id': membro.id },

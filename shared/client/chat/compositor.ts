@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { pintarNome } from '../nomes.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 
 const ALTURA_MAX = 160;
@@ -55,9 +56,7 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha }: OpcoesDoCompo
 
   function responder(m: Mensagem): void {
     if (modo?.tipo === 'edicao') cancelar();
-    const nome = el('b', {}, m.usuario);
-    nome.style.color = m.cor;
-    entrarNoModo({ tipo: 'resposta', alvo: m }, 'Respondendo a ', nome);
+    entrarNoModo({ tipo: 'resposta', alvo: m }, 'Respondendo a ', pintarNome(el('b', {}, m.usuario), m.cor));
   }
 
   /** `escrito` é o que entra na caixa: o texto da mensagem, ou uma edição que o servidor recusou. */

@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { pintarNome } from '../nomes.ts';
 import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
 import { selos } from '../selos.ts';
 import type { AcoesDoChat } from './acoes.ts';
@@ -22,12 +23,10 @@ export interface OpcoesDaMensagem {
 function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLElement {
   if (!resposta) return el('div', { class: 'msg-resposta apagada' }, 'Mensagem original apagada');
   const { id, usuario, cor, texto, anexo } = resposta;
-  const nome = el('b', {}, `@${usuario}`);
-  nome.style.color = cor;
   return el(
     'button',
     { type: 'button', class: 'msg-resposta', title: 'Ir até a mensagem', onclick: () => irPara(id) },
-    nome,
+    pintarNome(el('b', {}, `@${usuario}`), cor),
     el('span', {}, texto || (anexo ? '📎 anexo' : '')),
   );
 }
@@ -95,13 +94,11 @@ function barraDeAcoes(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
 }
 
 function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
-  const nome = el('b', {}, m.usuario);
-  nome.style.color = m.cor_cargo ?? m.cor;
   const marcas = selos(m);
   return el(
     'div',
     { class: 'msg-cab' },
-    nome,
+    pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
     marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
     el('time', { datetime: new Date(m.criado_em).toISOString() }, hora(m.criado_em)),
     m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),

@@ -11,6 +11,7 @@ import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { ligarDicas } from '../dicas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { criarNotificacoes } from '../notificacoes.ts';
 import { sons } from '../sons.ts';
 import { criarTrilha } from '../trilha/index.ts';
 import { criarMenuContexto, criarTorradas, escVaiAoInicio } from '../ui/index.ts';
@@ -219,6 +220,21 @@ export function ligarPagina(elementos: Pagina): void {
       await conversa.abrirSala(id);
     },
   });
+  const notificacoes = criarNotificacoes({
+    euId,
+    vendo: (salaId, canalId) =>
+      salaId === salaAtual() && (canalId === null || pagina.modo() === 'dm' || canalId === canalAtual()),
+    silenciada: trilha.estaMuda,
+    async abrir({ salaId, canalId }) {
+      if (salaId !== salaAtual() && !(await conversa.abrirSala(salaId))) return;
+      if (canalId && canalId !== canalAtual() && pagina.modo() === 'sala') await conversa.abrirCanal(canalId);
+    },
+    aoNaoLida(salaId, canalId) {
+      trilha.marcarNaoLida(salaId, canalId);
+      if (salaId === salaAtual()) tela.desenharCanais();
+    },
+    aviso,
+  });
   const conta = criarConta({ elementos, pagina, tela, aviso });
 
   const pecas = {
@@ -241,6 +257,7 @@ export function ligarPagina(elementos: Pagina): void {
   ligacao.ouvir('sala:transmissoes', ({ salaId, transmissoes: lista }) => {
     if (salaId === salaAtual()) transmissoes.mudaram(lista);
   });
+  ligacao.ouvir('notif:mensagem', notificacoes.aoMensagem);
   ligacao.ouvir('perfil:status', ({ status }) => conta.mudouStatus(status));
   ligacao.ouvir('usuario:atualizado', ({ usuario }) => conta.aoUsuarioAtualizado(usuario));
   ligacao.ouvir('conta:excluida', () => {
@@ -296,6 +313,7 @@ export function ligarPagina(elementos: Pagina): void {
     const alvo = pergunta.get('sala') || pergunta.get('dm') || lembrada();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true });
     else conversa.mostrarInicio();
+    notificacoes.iniciar();
   }
   iniciar().catch((erro) => aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true));
 }
