@@ -306,8 +306,9 @@ export function controleChat(opcoes: OpcoesDaLista) {
     }
     lista = chegou(m)(lista);
     if (montando) return;
+    // Antes da primeira só havia o vazio ou o esqueleto.
+    if (lista.length === 1) chat.replaceChildren(pe);
     comEsqueleto = false;
-    chat.querySelector('.chat-vazio, .chat-esqueleto')?.remove();
     const posicao = lista.indexOf(m);
     const seguinte = elementoDe(lista[posicao + 1]?.id);
     (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
