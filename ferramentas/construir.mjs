@@ -42,7 +42,7 @@ const paginas = (sourcemap) => ({
   splitting: true,
   format: 'esm',
   platform: 'browser',
-  target: ['chrome110', 'firefox115', 'safari16.4'],
+  target: ['chrome111', 'firefox128', 'safari16.4'],
   minify: true,
   external: ['*.woff2', '*.png', '*.svg', '*.webp'],
 });

@@ -11,11 +11,13 @@ export interface GanchosDeTempoReal {
   aoMudarSala<Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
   /** A cada membro, com a sala aberta ou não. */
   aoMembrosDaSala<Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
-  /** A todas as conexões de uma conta. */
-  aoUsuario<Nome extends NomeDeAviso>(usuarioId: string, evento: Nome, dados: Avisos[Nome]): void;
+  /** A todas as conexões de uma conta, ou de várias. */
+  aoUsuario<Nome extends NomeDeAviso>(quem: string | readonly string[], evento: Nome, dados: Avisos[Nome]): void;
   aoTodos<Nome extends NomeDeAviso>(evento: Nome, dados: Avisos[Nome]): void;
   statusVisivel(usuarioId: string): StatusDePresenca;
   conectado(usuarioId: string): boolean;
+  /** Alguém entrou na sala ou deixou de aparecer nela. */
+  aoMudarPresenca(salaId: string): void;
   aoMudarPerfil(usuarioId: string): void;
   aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void;
   aoExcluirCanal(canalId: string, salaId: string): void;
@@ -41,6 +43,7 @@ export function criarGanchos(io: Server) {
     aoTodos: (evento, dados) => io.emit(evento, dados),
     statusVisivel: () => 'offline',
     conectado: () => false,
+    aoMudarPresenca: nada,
     aoMudarPerfil: nada,
     aoTrocarStatus: nada,
     aoExcluirCanal: nada,
@@ -56,6 +59,7 @@ export function criarGanchos(io: Server) {
     aoTodos: (...args) => ligado.aoTodos(...args),
     statusVisivel: (id) => ligado.statusVisivel(id),
     conectado: (id) => ligado.conectado(id),
+    aoMudarPresenca: (id) => ligado.aoMudarPresenca(id),
     aoMudarPerfil: (id) => ligado.aoMudarPerfil(id),
     aoTrocarStatus: (...args) => ligado.aoTrocarStatus(...args),
     aoExcluirCanal: (...args) => ligado.aoExcluirCanal(...args),

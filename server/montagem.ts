@@ -1,5 +1,8 @@
 import { createServer } from 'node:http';
+import { dirname, join } from 'node:path';
 import express from 'express';
+import { Amigos } from '../shared/amigos/index.ts';
+import { Anexos } from '../shared/anexos/index.ts';
 import { Canais } from '../shared/canais/index.ts';
 import { Cargos } from '../shared/cargos/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -7,14 +10,17 @@ import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Midia } from '../shared/midia.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { criarGanchos } from './ganchos.ts';
 import { montarHttp } from './http.ts';
+import { garantirFotoDoBot } from './musica/foto.ts';
 import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
@@ -37,9 +43,23 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Os três se perguntam coisas: as salas conhecem os outros dois depois de eles existirem.
   Object.assign(salas, { canais, cargos });
 
-  const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
+  const amigos = new Amigos(db);
+
+  const aoLado = dirname(config.dbPath);
+  const anexos = new Anexos(db, { raiz: join(aoLado, 'anexos') });
+  const midia = new Midia({ raiz: join(aoLado, 'midia') });
+  const figurinhas = new Figurinhas(db, { raiz: join(aoLado, 'figurinhas') });
+  garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
+
+  // Um bloqueio entre duas pessoas fecha também a chamada e as telas da conversa delas.
+  const voz = new Voz({
+    canalDoMembro(canalId, usuarioId) {
+      const canal = canais.doMembro(canalId, usuarioId);
+      return canal && !amigos.dmBloqueada(canal.sala_id) ? canal : null;
+    },
+  });
   const transmissoes = new Transmissoes({
-    ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
+    ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId) && !amigos.dmBloqueada(salaId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
     gracaMs: config.rooms.hostGraceMs,
   });
@@ -51,21 +71,11 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const server = createServer(app);
   const io = criarTempoReal(server, config);
   const { ganchos, ligar } = criarGanchos(io);
-  const { router } = montarRotas({ contas, config, log, correio, ganchos });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
+  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos });
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { herdarTransmissao } = passagem;
-  const tempoReal = montarSocket({
-    io,
-    contas,
-    salas,
-    canais,
-    cargos,
-    voz,
-    transmissoes,
-    herdarTransmissao,
-    config,
-    log,
-  });
+  const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
   ligar(tempoReal.ganchos);
 
   const estatisticas = new Estatisticas({

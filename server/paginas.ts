@@ -12,7 +12,7 @@ const CONSTRUIDO = join(RAIZ, 'dist', 'web');
 /** Cada endereço com a sua página. As de entrada são uma só, que escolhe o modo pelo endereço. */
 const PAGINAS = {
   '/': 'index',
-  '/app': 'index',
+  '/app': 'app',
   '/entrar': 'entrar',
   '/cadastrar': 'entrar',
   '/esqueci-senha': 'entrar',

@@ -37,8 +37,9 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
 
   await cadastrar(page, raiz, email);
   await expect(page).toHaveURL(`${raiz}/app`);
-  await expect(page.getByText('Você entrou como Ana.')).toBeVisible();
-  await page.getByRole('button', { name: 'Sair' }).click();
+  await expect(page.locator('#eu-nome')).toHaveText('Ana');
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('button', { name: 'Sair', exact: true }).click();
   await expect(page.getByRole('link', { name: 'Criar conta' })).toBeVisible();
 
   await page.goto(`${raiz}/entrar`);
@@ -59,7 +60,7 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
   await page.getByRole('button', { name: 'Salvar nova senha' }).click();
   await expect(page.getByRole('heading')).toHaveText('Senha nova salva');
   await expect(page).toHaveURL(`${raiz}/app`);
-  await expect(page.getByText('Você entrou como Ana.')).toBeVisible();
+  await expect(page.locator('#eu-nome')).toHaveText('Ana');
   expect(erros).toEqual([]);
 
   await page.goto(`${raiz}/redefinir-senha${new URL(link).hash}`);
@@ -183,6 +184,8 @@ test('uma entrada recusada ou sem resposta deixa o formulário pronto para outra
 
 test('sem conseguir sair, a página diz que a conta continua aberta', async ({ page }) => {
   await cadastrar(page, servidor.url, 'fica@x.test');
+  await expect(page).toHaveURL(/\/app$/);
+  await page.goto(servidor.url);
   await page.route('**/api/auth/sair', (rota) => rota.abort());
   await page.getByRole('button', { name: 'Sair' }).click();
   await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');

@@ -3,7 +3,12 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 /** Uma linha até o servidor que se pode cortar, ou emudecer sem que nenhum dos lados perceba. */
 export async function abrirLinha(porta: number) {
   const pontas = new Set<Socket>();
+  let caida = false;
   const linha = createServer((cliente) => {
+    if (caida) {
+      cliente.destroy();
+      return;
+    }
     const servidor = connect(porta, '127.0.0.1');
     for (const [uma, outra] of [
       [cliente, servidor],
@@ -25,6 +30,14 @@ export async function abrirLinha(porta: number) {
   return {
     porta: (linha.address() as AddressInfo).port,
     cortar,
+    /** Ninguém passa até a linha voltar. */
+    derrubar() {
+      caida = true;
+      cortar();
+    },
+    levantar() {
+      caida = false;
+    },
     /** Nada mais passa nas conexões de agora; as próximas funcionam. */
     emudecer() {
       for (const ponta of pontas) {

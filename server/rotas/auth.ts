@@ -1,6 +1,6 @@
 import type { Request, Response } from 'express';
 import { conferirDados } from '../../shared/client/cadastro.ts';
-import { type Leitor, texto } from '../../shared/client/protocolo/campos.ts';
+import { comoVeio, texto } from '../../shared/client/protocolo/campos.ts';
 import { type Conta, emailValido, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import type { Contexto } from './index.ts';
@@ -10,10 +10,9 @@ import { COOKIE, cookieSeguro } from './sessao.ts';
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
 
-const comoVeio: Leitor<unknown> = (valor) => valor;
-
 /** Criar conta, entrar, sair e recuperar a senha. */
-export function ligarAuth({ quadro, contas, config, log, correio, limites, ganchos, publico }: Contexto): void {
+export function ligarAuth(contexto: Contexto): void {
+  const { quadro, contas, config, log, correio, limites, ganchos, publico, baseDosLinks } = contexto;
   const { aberta, nossa, daConta, banida } = quadro;
 
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
@@ -27,12 +26,6 @@ export function ligarAuth({ quadro, contas, config, log, correio, limites, ganch
       maxAge: expiraEm - Date.now(),
     });
     return { usuario: publico(conta), token };
-  }
-
-  /** A base dos links que saem por e-mail. Em produção, nunca o `Host`: quem escolhe esse é o cliente. */
-  function baseDosLinks(req: Request): string | null {
-    if (config.publicUrl) return config.publicUrl;
-    return config.nodeEnv === 'production' ? null : `${req.protocol}://${req.get('host')}`;
   }
 
   const cadastro = {
@@ -122,15 +115,5 @@ export function ligarAuth({ quadro, contas, config, log, correio, limites, ganch
       depois(() => correio.enviar({ para: usuario.email, ...modelo }));
     }
     return entrarNa(usuario, req, res);
-  });
-
-  daConta.post('/conta/cadastro', { nomeCompleto: texto, nascimento: texto, aceite: comoVeio }, ({ conta, dados }) => {
-    const conferidos = conferirDados(dados);
-    if (!conferidos.ok) {
-      const menor = conferidos.menor === true;
-      return recusar(menor ? 403 : 400, conferidos.erro, { menor });
-    }
-    const atualizada = contas.atualizarCadastro(conta.id, conferidos);
-    return { usuario: publico(atualizada ?? conta) };
   });
 }

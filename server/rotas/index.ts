@@ -1,21 +1,49 @@
 import type { Router } from 'express';
+import type { Amigos } from '../../shared/amigos/index.ts';
+import type { Anexos } from '../../shared/anexos/index.ts';
+import type { Canais } from '../../shared/canais/index.ts';
+import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import { type Correio, SEM_CORREIO } from '../../shared/correio/index.ts';
+import type { Figurinhas } from '../../shared/figurinhas.ts';
 import type { Log } from '../../shared/log.ts';
+import type { Midia } from '../../shared/midia.ts';
 import { aCada } from '../../shared/relogio.ts';
+import type { Salas } from '../../shared/salas/index.ts';
+import type { Transmissoes } from '../../shared/streams.ts';
+import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
+import { ligarAmigos } from './amigos.ts';
+import { criarArquivosDaSala } from './arquivos-da-sala.ts';
 import { ligarAuth } from './auth.ts';
+import { criarAvisos } from './avisos.ts';
+import { ligarCanais } from './canais.ts';
+import { ligarCargos } from './cargos.ts';
+import { ligarConta } from './conta.ts';
 import { criarPublico } from './conta-propria.ts';
+import { ligarConvites } from './convites.ts';
 import { criarLimites } from './limites.ts';
+import { criarBaseDosLinks } from './links.ts';
+import { ligarMensagens } from './mensagens.ts';
 import { ligarPerfil } from './perfil.ts';
 import { type Banimentos, criarQuadro } from './quadro.ts';
+import { ligarSalas } from './salas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
 
 export { COOKIE } from './sessao.ts';
 
 export interface OpcoesDasRotas {
   contas: Contas;
+  salas: Salas;
+  canais: Canais;
+  cargos: Cargos;
+  amigos: Amigos;
+  anexos: Anexos;
+  midia: Midia;
+  figurinhas: Figurinhas;
+  voz: Voz;
+  transmissoes: Transmissoes;
   comunidade?: Banimentos | null;
   config: Configuracao;
   log: Log;
@@ -25,14 +53,33 @@ export interface OpcoesDasRotas {
 
 /** A API JSON: o quadro, e cada família de rotas ligada a ele. */
 export function montarRotas(opcoes: OpcoesDasRotas) {
-  const { contas, comunidade, config, log, correio = SEM_CORREIO } = opcoes;
+  const { contas, config, log, correio = SEM_CORREIO } = opcoes;
   const limites = criarLimites(config);
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
-  const quadro = criarQuadro({ contas, comunidade, config, limites, log });
-  const contexto = { ...opcoes, correio, limites, quadro, publico: criarPublico(contas) };
+  const quadro = criarQuadro({ ...opcoes, limites });
+  const contexto = {
+    ...opcoes,
+    ...criarAvisos(opcoes),
+    correio,
+    limites,
+    quadro,
+    publico: criarPublico(contas),
+    baseDosLinks: criarBaseDosLinks(config),
+    arquivosDaSala: criarArquivosDaSala(opcoes),
+  };
 
-  ligarAuth(contexto);
-  ligarPerfil(contexto);
+  const familias = [
+    ligarAuth,
+    ligarConta,
+    ligarPerfil,
+    ligarSalas,
+    ligarConvites,
+    ligarMensagens,
+    ligarCanais,
+    ligarCargos,
+    ligarAmigos,
+  ];
+  for (const ligar of familias) ligar(contexto);
 
   const router: Router = quadro.router;
   return { router, tokenDaRequisicao, COOKIE, contexto };

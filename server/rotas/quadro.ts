@@ -1,8 +1,10 @@
 import express, { type NextFunction, type Request, type Response, Router } from 'express';
 import { type Lido, ler, type Tabela } from '../../shared/client/protocolo/campos.ts';
+import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
+import type { Salas } from '../../shared/salas/index.ts';
 import type { Limites } from './limites.ts';
 import { Resposta, recusar } from './resposta.ts';
 import { tokenDaRequisicao } from './sessao.ts';
@@ -29,6 +31,17 @@ export interface PedidoDaConta<T extends Tabela = Tabela> extends Pedido<T> {
   token: string;
 }
 
+export interface PedidoNaSala<T extends Tabela = Tabela> extends PedidoDaConta<T> {
+  sala: LinhaDaSala;
+}
+
+/** O que cada porta já conferiu quando a rota começa. */
+interface Portas<T extends Tabela> {
+  aberta: Pedido<T>;
+  conta: PedidoDaConta<T>;
+  sala: PedidoNaSala<T>;
+}
+
 /** Os poucos caminhos que uma conta sem os dados cadastrais ainda usa. */
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/auth/sair', '/conta/cadastro', '/conta/dados', '/conta']);
 
@@ -45,6 +58,7 @@ export interface Banimentos {
 
 interface Opcoes {
   contas: Contas;
+  salas: Salas;
   comunidade?: Banimentos | null;
   config: Configuracao;
   limites: Limites;
@@ -54,7 +68,7 @@ interface Opcoes {
 const temMarca = (req: Request): boolean => req.get('x-quorbel') === '1';
 const semMarca = () => recusar(403, 'Requisição inválida.');
 
-export function criarQuadro({ contas, comunidade, config, limites, log }: Opcoes) {
+export function criarQuadro({ contas, salas, comunidade, config, limites, log }: Opcoes) {
   const router = Router();
   const lerJson = express.json({ limit: 65_536 });
   router.use((req, res, seguir) =>
@@ -121,37 +135,55 @@ export function criarQuadro({ contas, comunidade, config, limites, log }: Opcoes
     return limites.escrita(pedido.conta.id) ?? pedido;
   }
 
+  /** A sala do caminho, só para quem participa dela: para os outros ela não existe. */
+  function participante<T extends Tabela>(pedido: PedidoDaConta<T> | Resposta): PedidoNaSala<T> | Resposta {
+    if (pedido instanceof Resposta) return pedido;
+    const { salaId = '' } = pedido.de;
+    const sala = salas.ehMembro(salaId, pedido.conta.id) && salas.buscar(salaId);
+    return sala ? { ...pedido, sala } : recusar(404, 'Sala não encontrada.');
+  }
+
   const registrar =
-    (metodo: Metodo, preparar: <T extends Tabela>(pedido: Pedido<T>) => Pedido<T> | Resposta) =>
-    <T extends Tabela>(caminho: string, tabela: T, contar: (pedido: Pedido<T>) => Promessa<Respondido>): void => {
-      router[metodo](caminho, atender(tabela, preparar, contar));
-    };
-  const registrarDaConta =
-    (metodo: Metodo, preparar: <T extends Tabela>(pedido: Pedido<T>) => PedidoDaConta<T> | Resposta) =>
+    <Porta extends keyof Portas<Tabela>>(
+      metodo: Metodo,
+      preparar: <T extends Tabela>(pedido: Pedido<T>) => Portas<T>[Porta] | Resposta,
+    ) =>
     <T extends Tabela>(
       caminho: string,
       tabela: T,
-      contar: (pedido: PedidoDaConta<T>) => Promessa<Respondido>,
+      contar: (pedido: Portas<T>[Porta]) => Promessa<Respondido>,
     ): void => {
       router[metodo](caminho, atender(tabela, preparar, contar));
     };
   const protegido = <T extends Tabela>(pedido: Pedido<T>) => escrita(autenticado(pedido));
+  const doMembro = <T extends Tabela>(pedido: Pedido<T>) => participante(autenticado(pedido));
+  const doMembroProtegido = <T extends Tabela>(pedido: Pedido<T>) => participante(protegido(pedido));
 
   return {
     router,
     banida,
     /** Sem login. */
-    aberta: { get: registrar('get', (pedido) => pedido), post: registrar('post', (pedido) => pedido) },
+    aberta: {
+      get: registrar<'aberta'>('get', (pedido) => pedido),
+      post: registrar<'aberta'>('post', (pedido) => pedido),
+    },
     /** Sem login, mas só das nossas páginas. */
-    nossa: { post: registrar('post', (pedido) => (temMarca(pedido.req) ? pedido : semMarca())) },
+    nossa: { post: registrar<'aberta'>('post', (pedido) => (temMarca(pedido.req) ? pedido : semMarca())) },
     /** De quem está logado; o que muda algo pede também a marca de escrita. */
     daConta: {
-      get: registrarDaConta('get', autenticado),
-      post: registrarDaConta('post', protegido),
-      patch: registrarDaConta('patch', protegido),
-      delete: registrarDaConta('delete', protegido),
+      get: registrar<'conta'>('get', autenticado),
+      post: registrar<'conta'>('post', protegido),
+      patch: registrar<'conta'>('patch', protegido),
+      delete: registrar<'conta'>('delete', protegido),
       /** Sair não gasta ficha nem pede marca. */
-      postSemMarca: registrarDaConta('post', autenticado),
+      postSemMarca: registrar<'conta'>('post', autenticado),
+    },
+    /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
+    naSala: {
+      get: registrar<'sala'>('get', doMembro),
+      post: registrar<'sala'>('post', doMembroProtegido),
+      patch: registrar<'sala'>('patch', doMembroProtegido),
+      delete: registrar<'sala'>('delete', doMembroProtegido),
     },
   };
 }

@@ -1,8 +1,8 @@
 import type { Server } from 'socket.io';
+import type { Amigos } from '../../shared/amigos/index.ts';
+import type { Anexos } from '../../shared/anexos/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
-import type { PessoaPublica } from '../../shared/client/protocolo/registros.ts';
-import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import type { Log } from '../../shared/log.ts';
@@ -12,28 +12,6 @@ import type { Voz } from '../../shared/voz.ts';
 import type { Conexoes } from './conexoes.ts';
 import type { Envio } from './envio.ts';
 import type { Funil } from './funil.ts';
-
-/** PROVISÓRIO até shared/amigos chegar. */
-export interface Amigos {
-  ehDm(salaId: string): { a_id: string; b_id: string } | undefined;
-  outroDaDm(salaId: string, eu: string): string | undefined;
-  dmBloqueada(salaId: string): boolean;
-  idsDosAmigos(eu: string): string[];
-  usuarioPublico(id: string): PessoaPublica | undefined;
-  abrirDm(eu: string, outro: string): Resultado<{ nova: boolean; salaId: string; outro: PessoaPublica }>;
-  reabrirDm(salaId: string): void;
-}
-/** PROVISÓRIO até shared/anexos chegar. */
-export interface Anexo {
-  id: string;
-  expirado_em: number | null;
-}
-export interface Anexos {
-  buscar(id: string): Anexo | undefined;
-  copiarPara(anexo: Anexo, salaId: string, usuarioId: string): Promise<Resultado<{ anexo: Anexo }>>;
-  limparOrfaos(): number;
-  expirarVencidos(): number;
-}
 
 export interface OpcoesDoTempoReal {
   io: Server;

@@ -19,7 +19,6 @@ interface FiltroDoCanal {
 /** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
 export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
   const aConexao = (socketId: string): Destino => io.to(socketId);
-  const paraUsuario = (usuarioId: string): Destino => io.to(quarto(usuarioId));
   const paraSala = (salaId: string): Destino => io.to(nomeDaSala(salaId));
   // Para o transporte, uma lista vazia seria todo mundo.
   const paraUsuarios = (ids: readonly string[]): Destino => (ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
@@ -35,8 +34,12 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
     return io.to(nomeDaSala(salaId)).except(fora);
   }
 
-  const aoUsuario = <Nome extends NomeDeAviso>(usuarioId: string, evento: Nome, dados: Avisos[Nome]): void => {
-    paraUsuario(usuarioId).emit(evento, dados);
+  const aoUsuario = <Nome extends NomeDeAviso>(
+    quem: string | readonly string[],
+    evento: Nome,
+    dados: Avisos[Nome],
+  ): void => {
+    paraUsuarios([quem].flat()).emit(evento, dados);
   };
 
   const comSala = <Nome extends NomeDeAviso>(salaId: string, dados: SemSala<Nome>) =>

@@ -123,6 +123,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoUsuario: base.aoUsuario,
     statusVisivel: presenca.statusVisivel,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
+    aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
     aoTrocarStatus: atividades.aoTrocarStatus,
     aoExcluirCanal: voz.aoExcluirCanal,

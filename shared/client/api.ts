@@ -1,6 +1,14 @@
 import { apagarTudo } from './cache-salas.ts';
 import type { Canal, ContaPropria, LinhaDaSala, Papel } from './protocolo/registros.ts';
-import type { Convite, DetalheDaSala, PaginaDeMensagens, PreviaDoConvite, SalaNaTrilha } from './protocolo/rotas.ts';
+import type {
+  Convite,
+  DetalheDaSala,
+  EuNaSala,
+  PaginaDeMensagens,
+  PreviaDoConvite,
+  SalaNaTrilha,
+  VozDasSalas,
+} from './protocolo/rotas.ts';
 
 /**
  * A raiz da aplicação, sem barra no fim: vazia na raiz do endereço, ou o prefixo do proxy. Todas as páginas
@@ -25,6 +33,13 @@ export class ErroApi extends Error {
 export const textoDaFalha = (falha: unknown): string =>
   falha instanceof ErroApi ? falha.message : 'Não consegui falar com o servidor.';
 
+let aoPerderSessao = () => {};
+
+/** Uma página que precisa de login diz aqui o que fazer quando o servidor não reconhece mais a sessão. */
+export function vigiarSessao(aoPerder: () => void): void {
+  aoPerderSessao = aoPerder;
+}
+
 type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
 
 /** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
@@ -40,6 +55,7 @@ export async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown)
     credentials: 'same-origin',
   });
   const dados = await resposta.json().catch(() => null);
+  if (resposta.status === 401) aoPerderSessao();
   if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
   return dados;
 }
@@ -132,6 +148,12 @@ export const quorbelApi = {
   },
   canal: (salaId: string, canalId: string) =>
     get<PaginaDeMensagens>(`/salas/${id(salaId)}/mensagens?canal=${id(canalId)}`),
+  /** O trecho de um canal em volta de uma mensagem antiga. */
+  aoRedor: (salaId: string, canalId: string, mensagemId: number) =>
+    get<PaginaDeMensagens>(`/salas/${id(salaId)}/mensagens?canal=${id(canalId)}&aoRedor=${mensagemId}`),
+  silenciarSala: (salaId: string, silenciada: boolean) => post(`/salas/${id(salaId)}/silenciar`, { silenciada }),
+  vozDasSalas: async () => (await get<{ salas: VozDasSalas }>('/voz/salas')).salas,
+  euNaSala: (salaId: string) => get<EuNaSala>(`/salas/${id(salaId)}/eu`),
 
   removerAvatar: () => del('/perfil/avatar'),
   removerCapa: () => del('/perfil/capa'),

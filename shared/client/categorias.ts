@@ -20,7 +20,8 @@ function alternar(id: string): void {
 export interface OpcoesDasCategorias {
   /** As listas dos canais sem categoria, cada uma logo depois do seu título. */
   textoEl: HTMLElement;
-  vozEl: HTMLElement;
+  /** Sem esta lista, os canais de voz não aparecem. */
+  vozEl?: HTMLElement;
   canais: readonly Canal[];
   categorias: readonly Categoria[];
   /** O canal de texto aberto e o de voz em que a pessoa está: aparecem até numa categoria recolhida. */
@@ -28,7 +29,7 @@ export interface OpcoesDasCategorias {
   aoRedesenhar: () => void;
 }
 
-/** Desenha as categorias depois da lista de voz e diz onde entra cada canal; `null` é em lugar nenhum. */
+/** Desenha as categorias depois das listas e diz onde entra cada canal; `null` é em lugar nenhum. */
 export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) => HTMLElement | null {
   const { textoEl, vozEl, canais, categorias, ativo, aoRedesenhar } = opcoes;
   const fechadas = lerFechadas();
@@ -61,26 +62,28 @@ export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) 
     corpos.set(categoria.id, corpo);
     partes.push(desenharTitulo(categoria), corpo);
   }
-  let area = vozEl.nextElementSibling;
+  const ultimaLista = vozEl ?? textoEl;
+  let area = ultimaLista.nextElementSibling;
   if (!area?.matches('.categorias')) {
     area = el('div', { class: 'categorias' });
-    vozEl.after(area);
+    ultimaLista.after(area);
   }
   refazer(area, partes);
 
   // Um título sem canal embaixo some, mas só quando há categorias para explicar aonde eles foram.
-  for (const lista of [textoEl, vozEl]) {
-    const tipo = lista === textoEl ? 'texto' : 'voz';
+  const listas = { texto: textoEl, voz: vozEl };
+  for (const tipo of ['texto', 'voz'] as const) {
     const temSolto = canais.some(
       (canal) => canal.tipo === tipo && canal.topico_de === null && !corpos.has(canal.categoria_id),
     );
-    const titulo = lista.previousElementSibling;
+    const titulo = listas[tipo]?.previousElementSibling;
     if (titulo instanceof HTMLElement) titulo.hidden = categorias.length > 0 && !temSolto;
   }
 
   return (canal) => {
     const corpo = corpos.get(canal.categoria_id);
-    if (!corpo) return canal.tipo === 'texto' ? textoEl : vozEl;
+    const solta = listas[canal.tipo];
+    if (!corpo || !solta) return solta ?? null;
     return fechadas.has(canal.categoria_id ?? '') && !ativo(canal) ? null : corpo;
   };
 }

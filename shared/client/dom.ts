@@ -29,10 +29,13 @@ export function porId(id: string, tipo: new () => HTMLElement = HTMLElement): HT
   return elemento;
 }
 
-/** Refaz uma lista que muda sozinha. O foco do teclado continua na linha de mesmo `data-id`, e nada rola por isso. */
-export function refazer(lista: Element, linhas: readonly Node[]): void {
-  const comFoco = lista.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id;
-  lista.replaceChildren(...linhas);
+/** Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id`, e nada rola por isso. */
+export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
+  const comFoco = dentroDe.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id;
+  mudar();
   if (comFoco === undefined) return;
-  lista.querySelector<HTMLElement>(`[data-id="${CSS.escape(comFoco)}"]`)?.focus({ preventScroll: true });
+  dentroDe.querySelector<HTMLElement>(`[data-id="${CSS.escape(comFoco)}"]`)?.focus({ preventScroll: true });
 }
+
+export const refazer = (lista: Element, linhas: readonly Node[]): void =>
+  mantendoFoco(lista, () => lista.replaceChildren(...linhas));

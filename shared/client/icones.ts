@@ -116,9 +116,16 @@ export const ICONES_CONTA = desenhar(
   MIUDO,
 );
 
-/** Um elemento com o desenho, para entrar ao lado de texto. */
+const moldes = new Map<string, Element>();
+
+/** Um elemento com o desenho, para entrar ao lado de texto. Cada desenho se lê uma vez e depois se copia. */
 export function icone(marcacao: string): SVGElement {
-  const molde = document.createElement('template');
-  molde.innerHTML = marcacao;
-  return molde.content.firstElementChild as SVGElement;
+  let molde = moldes.get(marcacao);
+  if (!molde) {
+    const lido = document.createElement('template');
+    lido.innerHTML = marcacao;
+    molde = lido.content.firstElementChild as Element;
+    moldes.set(marcacao, molde);
+  }
+  return document.importNode(molde, true) as SVGElement;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import { abrirBancada } from '../../testes/bancada.ts';
 
-test('a coluna de membros diz quem está, o que faz, e não perde o foco ao se refazer', async ({ page }) => {
+test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
   await abrirBancada(
     page,
     `import { el } from './shared/client/dom.ts';
@@ -14,29 +14,23 @@ test('a coluna de membros diz quem está, o que faz, e não perde o foco ao se r
        pessoa('d', 'Duda'),
      ];
      const lista = el('div');
-     const clicados = el('output');
-     document.body.append(lista, clicados);
+     document.body.append(lista);
      window.desenhar = (status) => desenharMembros({
        el: lista, membros, statusDe: (id) => status[id] ?? 'offline',
        atividades: { b: 'Xadrez', d: 'Damas' },
        ouvindo: { b: { titulo: 'Aquarela', artista: 'Toquinho' }, c: { titulo: 'Aquarela', artista: 'Toquinho' } },
        avatar: (_pessoa, classe) => el('span', { class: classe }),
-       aoClicar: (membro, linha) => clicados.append(membro.id, linha.isConnected ? '!' : '?'),
      });
      window.desenhar({ b: 'ocupado', c: 'ausente' });`,
   );
-  const linhas = page.getByRole('button');
+  const linhas = page.locator('.membro');
   await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 2', 'Offline — 1']);
   await expect(linhas).toHaveText(['Ana👑', /^<b>Bia<\/b>.*🎮 Xadrez$/u, 'Caio🎵 Aquarela — Toquinho', 'Duda']);
-  await expect(page.getByText('Ana', { exact: true })).toHaveCSS('color', 'rgb(240, 138, 166)');
+  await expect(page.getByText('Ana', { exact: true })).toHaveCSS('--cor', 'rgb(240, 138, 166)');
   await expect(linhas.nth(1).getByTitle('Ocupado')).toBeAttached();
   await expect(linhas.nth(1).getByRole('img', { name: 'Feedback Parceiro' })).toBeAttached();
   await expect(page.getByTitle('Ouvindo no Spotify: Aquarela — Toquinho')).toHaveCount(1);
 
-  await linhas.nth(2).click();
   await page.evaluate("window.desenhar({ a: 'online', b: 'online' })");
   await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 1', 'Offline — 2']);
-  await expect(linhas.nth(2)).toBeFocused();
-  await page.keyboard.press('Enter');
-  await expect(page.locator('output')).toHaveText('c!c!');
 });

@@ -1,4 +1,5 @@
 import { el, refazer } from './dom.ts';
+import { pintarNome } from './nomes.ts';
 import { bolinha } from './presenca.ts';
 import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from './protocolo/registros.ts';
 import { selos } from './selos.ts';
@@ -45,7 +46,6 @@ export interface OpcoesDosMembros<Pessoa extends Membro> {
   atividades: Record<string, string>;
   ouvindo?: Record<string, MusicaOuvindo>;
   avatar: (pessoa: Pessoa, classe: string) => HTMLElement;
-  aoClicar: (membro: Pessoa, linha: HTMLElement) => void;
 }
 
 /** O que a pessoa faz agora. Um jogo conta antes de uma música. */
@@ -58,22 +58,17 @@ function atividadeDe(jogo: string | undefined, musica: MusicaOuvindo | undefined
 
 /** Refaz a coluna de membros de uma sala. */
 export function desenharMembros<Pessoa extends Membro>(opcoes: OpcoesDosMembros<Pessoa>): void {
-  const { el: lista, membros, cargos = [], statusDe, atividades, ouvindo = {}, avatar, aoClicar } = opcoes;
+  const { el: lista, membros, cargos = [], statusDe, atividades, ouvindo = {}, avatar } = opcoes;
 
   function desenharLinha(membro: Pessoa): HTMLElement {
     const status = statusDe(membro.id);
     const foto = avatar(membro, 'avatar');
     foto.append(bolinha(status));
     const nome = el('span', { class: 'membro-nome' }, membro.usuario);
-    if (membro.cor_cargo) nome.style.color = membro.cor_cargo;
-    const linha = el(
-      'button',
-      {
-        type: 'button',
-        class: status === 'offline' ? 'membro offline' : 'membro',
-        'data-id': membro.id,
-        onclick: () => aoClicar(membro, linha),
-      },
+    if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
+    return el(
+      'div',
+      { class: status === 'offline' ? 'membro offline' : 'membro', 'data-id': membro.id },
       foto,
       el(
         'span',
@@ -88,7 +83,6 @@ export function desenharMembros<Pessoa extends Membro>(opcoes: OpcoesDosMembros<
         status !== 'offline' && atividadeDe(atividades[membro.id], ouvindo[membro.id]),
       ),
     );
-    return linha;
   }
 
   const grupos = agruparMembros(membros, cargos, (id) => statusDe(id) !== 'offline');

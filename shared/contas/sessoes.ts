@@ -25,6 +25,20 @@ export class ContasComSessoes extends ContasBase {
     return { ok: true, usuario: this.contaCerta(id) };
   }
 
+  /** Os aparelhos em que a conta está aberta, do mais novo ao mais antigo. */
+  sessoesDe(id: string): { criado_em: number; expira_em: number; agente: string | null }[] {
+    return this.db
+      .prepare<{ criado_em: number; expira_em: number; agente: string | null }>(
+        'SELECT criado_em, expira_em, agente FROM sessoes WHERE usuario_id = ? ORDER BY criado_em DESC, rowid DESC',
+      )
+      .all(id);
+  }
+
+  /** Apaga a conta e, com ela, tudo o que é dela no banco. Os arquivos são de quem chama. */
+  excluir(id: string): void {
+    this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
+  }
+
   senhaConfere(id: string, senha: unknown): boolean {
     const hash = this.hashDe(id);
     return hash !== undefined && conferirSenha(comoSenha(senha), hash);

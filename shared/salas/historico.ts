@@ -17,6 +17,16 @@ export interface PedidoDeHistorico {
   aoRedor?: number;
 }
 
+export interface MensagemExportada {
+  id: number;
+  sala: string;
+  canal: string | null;
+  texto: string;
+  criado_em: number;
+  editado_em: number | null;
+  anexo: string | null;
+}
+
 const tamanhoDaPagina = (limite: number | undefined): number =>
   Math.min(Math.max(Math.trunc(limite || LIMITES.historico), 1), PAGINA_MAX);
 
@@ -123,6 +133,17 @@ export class SalasComHistorico extends SalasComAcoes {
         ...conversa(mensagem.sala_id),
         canal_nome: nomeDoCanal(mensagem.canal_id),
       }));
+  }
+
+  /** Tudo o que a pessoa escreveu, para ela levar embora. */
+  mensagensDe(usuarioId: string): MensagemExportada[] {
+    return this.db
+      .prepare<MensagemExportada>(
+        `SELECT m.id, s.nome AS sala, c.nome AS canal, m.texto, m.criado_em, m.editado_em, a.nome AS anexo
+         FROM mensagens m JOIN salas s ON s.id = m.sala_id LEFT JOIN canais c ON c.id = m.canal_id
+         LEFT JOIN anexos a ON a.id = m.anexo_id WHERE m.usuario_id = ? ORDER BY m.id`,
+      )
+      .all(usuarioId);
   }
 
   /** A última mensagem que a pessoa leu no canal; nada se ela nunca o abriu. */

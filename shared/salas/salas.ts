@@ -85,6 +85,11 @@ export class SalasComVida extends SalasBase {
       .all(usuarioId);
   }
 
+  /** As salas que acabam junto com a conta da pessoa, inclusive as conversas que ela abriu. */
+  donoDe(usuarioId: string): LinhaDaSala[] {
+    return this.db.prepare<LinhaDaSala>('SELECT * FROM salas WHERE dono_id = ? ORDER BY criado_em').all(usuarioId);
+  }
+
   silenciar(salaId: string, usuarioId: string, sim: boolean): Resultado {
     if (!this.ehMembro(salaId, usuarioId)) return naoEncontrada();
     const sql = sim

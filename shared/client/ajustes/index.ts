@@ -15,7 +15,7 @@ export const SETA = svgIcone('<path d="m6 9.5 6 6 6-6"/>', MIUDO);
 
 export interface OpcoesDosAjustes extends OpcoesDoConvite {
   /** O que a página mostra agora. */
-  contexto: () => { detalhe: DetalheDaSala | null };
+  contexto: () => { detalhe: Pick<DetalheDaSala, 'dm' | 'sala' | 'papel'> | null };
   /** Fazem o pedido, mostram a recusa e levam a pessoa para outro lugar se a sala ainda está aberta. */
   sairDaSala: (salaId: string) => Promise<void>;
   excluirSala: (salaId: string) => Promise<void>;

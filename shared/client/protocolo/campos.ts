@@ -39,6 +39,9 @@ export const numero: Leitor<number | undefined> = (valor) => {
   return typeof valor === 'number' || typeof valor === 'string' ? Number(valor) : Number.NaN;
 };
 
+/** O campo como chegou, para um serviço que o confere por si. `undefined` só quando ele não veio. */
+export const comoVeio: Leitor<unknown> = (valor) => valor;
+
 /** Qualquer valor verdadeiro conta como sim. */
 export const verdadeiro: Leitor<boolean> = (valor) => Boolean(valor);
 

@@ -19,14 +19,14 @@ import type {
 import type { Resultado } from './resultado.ts';
 import type { MembroDaSala } from './rotas.ts';
 
-const { booleano, id, idExigido, linhaExigida, lista, numero, numeroDeLinha, registro, texto, verdadeiro } = campos;
-const qualquer: campos.Leitor<unknown> = (valor) => valor;
+const { booleano, comoVeio, id, idExigido, linhaExigida, lista, numero, numeroDeLinha, registro, texto, verdadeiro } =
+  campos;
 
 /** Cada pedido das páginas pela conexão em tempo real, campo a campo. O tipo do pedido sai desta tabela. */
 export const pedidos = {
   'sala:entrar': { salaId: idExigido },
   'sala:sair': { salaId: idExigido },
-  'sala:atividade': { jogo: qualquer },
+  'sala:atividade': { jogo: comoVeio },
   'sala:ouvindo': { musica: registro },
 
   'chat:enviar': {
@@ -53,13 +53,13 @@ export const pedidos = {
   'stream:assistir': { id: idExigido },
   'stream:parar': { id: idExigido },
   'stream:encerrar': { id: idExigido },
-  signal: { para: qualquer, dados: qualquer },
+  signal: { para: comoVeio, dados: comoVeio },
 
   'voz:entrar': { canalId: idExigido, retomar: verdadeiro, mudo: verdadeiro, surdo: verdadeiro },
   'voz:mover': { salaId: idExigido, usuarioId: idExigido, canalId: id },
   'voz:sair': {},
   'voz:estado': { mudo: booleano, surdo: booleano, afk: booleano },
-  'voz:sinal': { para: qualquer, dados: qualquer },
+  'voz:sinal': { para: comoVeio, dados: comoVeio },
   'dm:chamar': { salaId: idExigido },
   'dm:recusar': { salaId: idExigido, perdida: verdadeiro },
   'som:tocar': { somId: idExigido },

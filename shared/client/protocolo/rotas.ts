@@ -61,6 +61,20 @@ export interface DetalheDaSala {
   transmissoes: Transmissao[];
 }
 
+/** Quem está num canal de voz, para quem só olha de fora. */
+export interface ParticipanteNaVoz {
+  usuarioId: string;
+  usuario: string;
+  cor: string;
+  avatar: string | null;
+  mudo: boolean;
+  surdo: boolean;
+  aoVivo: boolean;
+}
+
+/** Sala → canais de voz com alguém. Salas sem ninguém na voz não aparecem. */
+export type VozDasSalas = Record<string, { canalId: string; nome: string; participantes: ParticipanteNaVoz[] }[]>;
+
 export interface PaginaDeMensagens {
   mensagens: Mensagem[];
   lidaAte: number | null;

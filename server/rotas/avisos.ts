@@ -1,0 +1,89 @@
+import type { Canal, ParticipanteNaLista } from '../../shared/client/protocolo/registros.ts';
+import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
+import type { OpcoesDasRotas } from './index.ts';
+
+type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos'>;
+
+/** O que se conta de uma sala: a quem pergunta agora, e a todos quando algo muda. */
+export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos }: Opcoes) {
+  const comPresenca = <Pessoa extends { id: string }>(pessoa: Pessoa): Pessoa & Presenca => {
+    const status = ganchos.statusVisivel(pessoa.id);
+    return { ...pessoa, status, online: status !== 'offline' };
+  };
+
+  /** Cada membro com a altura dele, para a tela saber em quem a pessoa pode mexer. */
+  function membrosDaSala(salaId: string): MembroDaSala[] {
+    const niveis = cargos.niveisDaSala(salaId);
+    return salas.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
+  }
+
+  const euNaSala = (salaId: string, usuarioId: string): EuNaSala => ({
+    permissoes: cargos.permissoesDe(salaId, usuarioId),
+    nivel: cargos.nivel(salaId, usuarioId),
+  });
+
+  function naoLidasDa(
+    salaId: string,
+    usuarioId: string,
+    dela: readonly Canal[] = canais.listarPara(salaId, usuarioId),
+  ): Record<string, number> {
+    const abertos = dela.filter(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
+    return salas.naoLidas(
+      salaId,
+      usuarioId,
+      abertos.map(({ id }) => id),
+    );
+  }
+
+  /** Quem está em cada canal de voz que a pessoa vê, e quem olha a tela de alguém. */
+  function vozesDaSalaComOlho(
+    salaId: string,
+    usuarioId: string,
+    dela: readonly Canal[] = canais.listarPara(salaId, usuarioId),
+  ): Record<string, ParticipanteNaLista[]> {
+    const visiveis = new Set(dela.map(({ id }) => id));
+    const vozes = Object.entries(voz.daSala(salaId)).filter(([canalId]) => visiveis.has(canalId));
+    return Object.fromEntries(
+      vozes.map(([canalId, participantes]) => [
+        canalId,
+        participantes.map((participante) => ({
+          ...participante,
+          assistindo: transmissoes.estaAssistindo(participante.socketId),
+        })),
+      ]),
+    );
+  }
+
+  const avisarMembros = (salaId: string): void =>
+    ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
+
+  /** Cada membro recebe só os canais que pode ver; quem vê o mesmo recebe o mesmo pacote. */
+  function avisarCanais(salaId: string, extras: { excluido?: string } = {}): void {
+    const categorias = canais.listarCategorias(salaId);
+    const quemVe = new Map<Canal[], string[]>();
+    for (const [id, lista] of canais.listarParaTodos(salaId)) quemVe.set(lista, [...(quemVe.get(lista) ?? []), id]);
+    for (const [lista, ids] of quemVe) {
+      ganchos.aoUsuario(ids, 'sala:canais', { salaId, canais: lista, categorias, ...extras });
+    }
+  }
+
+  /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. */
+  function avisarCargos(salaId: string): void {
+    ganchos.aoMudarSala(salaId, 'sala:cargos', { cargos: cargos.listar(salaId) });
+    avisarMembros(salaId);
+    avisarCanais(salaId);
+  }
+
+  return {
+    comPresenca,
+    membrosDaSala,
+    euNaSala,
+    naoLidasDa,
+    vozesDaSalaComOlho,
+    avisarMembros,
+    avisarCanais,
+    avisarCargos,
+  };
+}
+
+export type AvisosDasRotas = ReturnType<typeof criarAvisos>;

@@ -1,0 +1,79 @@
+import { comoVeio, id } from '../../shared/client/protocolo/campos.ts';
+import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
+import type { Contexto } from './index.ts';
+import { criado, recusar, responder } from './resposta.ts';
+
+/** Chegar a uma sala: pelo link, ou pelo convite de um amigo. */
+export function ligarConvites(contexto: Contexto): void {
+  const { salas, amigos, quadro, limites, ganchos, log, comPresenca, avisarMembros, baseDosLinks } = contexto;
+  const { aberta, daConta, naSala } = quadro;
+
+  naSala.get('/salas/:salaId/convites', {}, ({ conta, sala }) => ({
+    convites: salas.listarConvites(sala.id, conta.id),
+  }));
+
+  const pedidoDeConvite = { expiraEmMs: comoVeio, usosMax: comoVeio };
+  naSala.post('/salas/:salaId/convites', pedidoDeConvite, ({ conta, sala, dados }) => {
+    const prazo = Number(dados.expiraEmMs);
+    // Nulo é "para sempre"; o que não é um prazo deixa o padrão valer.
+    const expiraEmMs = dados.expiraEmMs === null ? null : prazo > 0 ? prazo : undefined;
+    const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : Number(dados.usosMax);
+    return responder(salas.criarConvite(sala.id, conta.id, { expiraEmMs, usosMax }), 400, ({ convite }) =>
+      criado({ convite }),
+    );
+  });
+
+  naSala.get('/salas/:salaId/convidaveis', {}, ({ conta, sala }) => {
+    if (sala.tipo === 'dm') return recusar(404, 'Sala não encontrada.');
+    const membros = new Set(salas.idsDosMembros(sala.id));
+    const convidaveis = amigos
+      .listar(conta.id)
+      .amigos.map((amigo): AmigoConvidavel => ({ ...comPresenca(amigo), naSala: membros.has(amigo.id) }));
+    return { amigos: convidaveis };
+  });
+
+  naSala.post('/salas/:salaId/convidar', { usuarioId: id }, ({ conta, sala, dados: { usuarioId = '' }, req }) => {
+    if (sala.tipo === 'dm') return recusar(400, 'Conversa direta não tem convite.');
+    const cheio = limites.conviteAmigo(conta.id);
+    if (cheio) return cheio;
+    if (amigos.relacao(conta.id, usuarioId) !== 'amigos') {
+      return recusar(400, 'Só dá para convidar quem é seu amigo.');
+    }
+    if (salas.ehMembro(sala.id, usuarioId)) return recusar(400, 'Essa pessoa já está na sala.');
+    const convite = salas.criarConvite(sala.id, conta.id, { usosMax: 1 });
+    if (!convite.ok) return recusar(400, convite.erro);
+    const dm = amigos.abrirDm(conta.id, usuarioId);
+    if (!dm.ok) return recusar(400, dm.erro);
+    if (amigos.dmBloqueada(dm.salaId)) return recusar(400, 'Não é possível falar com essa pessoa.');
+
+    const link = `${baseDosLinks(req) ?? ''}/convite/${convite.convite.codigo}`;
+    const texto = `Te convidei para a sala "${sala.nome}"! ${link}`;
+    return responder(salas.enviarMensagem(dm.salaId, conta.id, texto), 400, ({ mensagem }) => {
+      amigos.reabrirDm(dm.salaId);
+      ganchos.aoNovaMensagem(dm.salaId, mensagem);
+      log('info', 'convite a amigo', { sala: sala.id, usuario: conta.usuario });
+      return criado({ ok: true });
+    });
+  });
+
+  daConta.delete('/convites/:codigo', {}, ({ conta, de: { codigo = '' } }) =>
+    responder(salas.revogarConvite(codigo, conta.id), 403, () => ({ ok: true })),
+  );
+
+  /** Quem só tem o link vê a sala por fora, e mais nada. */
+  aberta.get('/convites/:codigo', {}, ({ de: { codigo = '' } }) =>
+    responder(salas.conferirConvite(codigo), 404, ({ convite }) => {
+      const { codigo: certo, sala_id: salaId, sala_nome: salaNome, sala_cor: salaCor, sala_icone: salaIcone } = convite;
+      const membros = salas.idsDosMembros(salaId).length;
+      const previa: PreviaDoConvite = { codigo: certo, salaNome, salaCor, salaIcone, membros };
+      return { convite: previa };
+    }),
+  );
+
+  daConta.post('/convites/:codigo/aceitar', {}, ({ conta, de: { codigo = '' } }) =>
+    responder(salas.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
+      if (!jaEra) avisarMembros(sala.id);
+      return { sala, jaEra };
+    }),
+  );
+}

@@ -1,0 +1,63 @@
+import { id, numero, numeroDeLinha, texto } from '../../shared/client/protocolo/campos.ts';
+import type { DestinoDeEncaminhamento, PaginaDeMensagens } from '../../shared/client/protocolo/rotas.ts';
+import type { Contexto } from './index.ts';
+import { recusar } from './resposta.ts';
+
+const BUSCA_MAX = 200;
+
+/** Ler o que já foi dito, e os lugares para onde levar uma mensagem. */
+export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Contexto): void {
+  const { daConta, naSala } = quadro;
+
+  const pergunta = { limite: numero, antesDe: numeroDeLinha, canal: id, aoRedor: numeroDeLinha };
+  naSala.get('/salas/:salaId/mensagens', pergunta, ({ conta, sala, dados }): PaginaDeMensagens => {
+    const { limite, antesDe, canal: canalId, aoRedor } = dados;
+    const mensagens = salas.historico(sala.id, conta.id, { limite, antesDe, canalId, aoRedor });
+    // A marca de leitura só interessa a quem abre o canal.
+    const abrindo = canalId !== undefined && antesDe === undefined && aoRedor === undefined;
+    return { mensagens, lidaAte: abrindo ? salas.leitura(conta.id, canalId) : null };
+  });
+
+  naSala.get('/salas/:salaId/fixadas', { canal: id }, ({ conta, sala, dados }) => ({
+    mensagens: salas.fixadas(sala.id, conta.id, dados.canal),
+    podeFixar: salas.podeFixar(sala.id, conta.id),
+  }));
+
+  daConta.get('/busca', { q: texto, sala: id }, ({ conta, dados }) => {
+    const cheio = limites.busca(conta.id);
+    if (cheio) return cheio;
+    if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
+    const q = (dados.q ?? '').slice(0, BUSCA_MAX);
+    return { resultados: salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
+  });
+
+  /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */
+  daConta.get('/encaminhar/destinos', {}, ({ conta }) => {
+    const deCanais = salas.listarDoUsuario(conta.id).flatMap(({ id: salaId, nome: sala, cor, icone }) =>
+      canais
+        .listarPara(salaId, conta.id)
+        .filter(({ tipo, bloqueado, podeEscrever }) => tipo === 'texto' && !bloqueado && podeEscrever)
+        .map(
+          ({ id: canalId, nome }): DestinoDeEncaminhamento => ({
+            tipo: 'canal',
+            salaId,
+            canalId,
+            nome,
+            sala,
+            cor,
+            icone: Boolean(icone),
+          }),
+        ),
+    );
+    const conversas = amigos.listarDms(conta.id).filter(({ salaId }) => !amigos.dmBloqueada(salaId));
+    const comConversa = new Set(conversas.map(({ outro }) => outro.id));
+    const semConversa = amigos.listar(conta.id).amigos.filter((amigo) => !comConversa.has(amigo.id));
+    return {
+      destinos: [
+        ...deCanais,
+        ...conversas.map(({ salaId, outro }) => ({ tipo: 'dm', salaId, nome: outro.usuario, pessoa: outro })),
+        ...semConversa.map((amigo) => ({ tipo: 'dm', usuarioId: amigo.id, nome: amigo.usuario, pessoa: amigo })),
+      ],
+    };
+  });
+}

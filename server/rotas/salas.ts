@@ -1,0 +1,150 @@
+import { texto, verdadeiro } from '../../shared/client/protocolo/campos.ts';
+import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
+import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/client/protocolo/rotas.ts';
+import type { Contexto } from './index.ts';
+import { criado, responder } from './resposta.ts';
+
+/** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
+export function ligarSalas(contexto: Contexto): void {
+  const { salas, canais, cargos, amigos, voz, transmissoes, quadro, ganchos, log, arquivosDaSala } = contexto;
+  const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, avisarMembros } = contexto;
+  const { daConta, naSala } = quadro;
+
+  daConta.get('/salas', {}, ({ conta }) => ({
+    salas: salas.listarDoUsuario(conta.id).map(
+      (sala): SalaNaTrilha => ({
+        ...sala,
+        naoLidas: naoLidasDa(sala.id, conta.id),
+        transmissoes: transmissoes.daSala(sala.id).length,
+        emVoz: Object.values(voz.daSala(sala.id)).flat().length,
+      }),
+    ),
+  }));
+
+  daConta.get('/voz/salas', {}, ({ conta }) => {
+    const comGente: VozDasSalas = {};
+    for (const { id } of salas.listarDoUsuario(conta.id)) {
+      const vozes = voz.daSala(id);
+      if (Object.keys(vozes).length === 0) continue;
+      const aoVivo = new Set(transmissoes.daSala(id).map(({ usuarioId, canalId }) => `${usuarioId} ${canalId}`));
+      comGente[id] = canais.listarPara(id, conta.id).flatMap(({ id: canalId, nome }) => {
+        const participantes = vozes[canalId]?.map(({ usuarioId, usuario, cor, avatar, mudo, surdo }) => ({
+          usuarioId,
+          usuario,
+          cor,
+          avatar,
+          mudo,
+          surdo,
+          aoVivo: aoVivo.has(`${usuarioId} ${canalId}`),
+        }));
+        return participantes ? [{ canalId, nome, participantes }] : [];
+      });
+    }
+    return { salas: comGente };
+  });
+
+  daConta.post('/salas', { nome: texto }, ({ conta, dados }) =>
+    responder(salas.criar(conta.id, { nome: dados.nome }), 400, ({ sala }) => {
+      log('info', 'sala criada', { nome: sala.nome });
+      return criado({ sala });
+    }),
+  );
+
+  function dmDe(sala: LinhaDaSala, eu: string): DetalheDaSala['dm'] {
+    const outro = amigos.outroDaDm(sala.id, eu);
+    const pessoa = outro && amigos.usuarioPublico(outro);
+    if (!pessoa) return null;
+    return {
+      outro: comPresenca(pessoa),
+      relacao: amigos.relacao(eu, pessoa.id),
+      bloqueada: amigos.dmBloqueada(sala.id),
+    };
+  }
+
+  naSala.get('/salas/:salaId', {}, ({ conta: { id: eu }, sala }): DetalheDaSala => {
+    const dela = canais.listarPara(sala.id, eu);
+    const canalPadrao = canais.padraoDeTexto(sala.id, eu)?.id ?? null;
+    return {
+      dm: sala.tipo === 'dm' ? dmDe(sala, eu) : null,
+      sala,
+      papel: salas.papelDe(sala.id, eu) ?? 'membro',
+      botMusica: salas.temBotMusica(sala.id),
+      podeFixar: salas.podeFixar(sala.id, eu),
+      membros: membrosDaSala(sala.id).map(comPresenca),
+      canais: dela,
+      categorias: canais.listarCategorias(sala.id),
+      cargos: cargos.listar(sala.id),
+      eu: euNaSala(sala.id, eu),
+      canalPadrao,
+      lidaAte: canalPadrao ? salas.leitura(eu, canalPadrao) : null,
+      mensagens: canalPadrao ? salas.historico(sala.id, eu, { canalId: canalPadrao }) : [],
+      vozes: vozesDaSalaComOlho(sala.id, eu, dela),
+      transmissoes: transmissoes.daSala(sala.id),
+    };
+  });
+
+  naSala.post('/salas/:salaId/silenciar', { silenciada: verdadeiro }, ({ conta, sala, dados }) =>
+    responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => ({ ok: true })),
+  );
+
+  naSala.patch('/salas/:salaId', { nome: texto }, ({ conta, sala, dados }) =>
+    responder(salas.renomear(sala.id, conta.id, dados.nome), 403, ({ sala: nova }) => {
+      ganchos.aoMembrosDaSala(sala.id, 'sala:atualizada', { sala: nova });
+      return { sala: nova };
+    }),
+  );
+
+  naSala.delete('/salas/:salaId', {}, ({ conta, sala }) => {
+    // Depois de excluída, ninguém mais sabe quem estava nela.
+    const membros = salas.idsDosMembros(sala.id);
+    const deVoz = canais.listar(sala.id).filter(({ tipo }) => tipo === 'voz');
+    return responder(salas.excluir(sala.id, conta.id), 403, () => {
+      arquivosDaSala.apagar(sala);
+      ganchos.aoExcluirSala(sala.id, { membros, canais: deVoz.map(({ id }) => id) });
+      return { ok: true };
+    });
+  });
+
+  naSala.get('/salas/:salaId/eu', {}, ({ conta, sala }) => euNaSala(sala.id, conta.id));
+  naSala.get('/salas/:salaId/ranking', {}, ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
+  naSala.get('/salas/:salaId/membros', {}, ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
+
+  /** Quem saiu só deixa de ouvir a sala depois de a lista sem ele chegar a todos, a ele também. */
+  function despedir(salaId: string, usuarioId: string): void {
+    avisarMembros(salaId);
+    ganchos.aoSairDaSala(salaId, usuarioId);
+  }
+
+  naSala.delete('/salas/:salaId/membros/:alvoId', {}, ({ conta, sala, de: { alvoId = '' } }) =>
+    responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
+      despedir(sala.id, alvoId);
+      return { ok: true, saiuSozinho };
+    }),
+  );
+  naSala.post('/salas/:salaId/sair', {}, ({ conta, sala }) =>
+    responder(salas.remover(sala.id, conta.id, conta.id), 400, () => {
+      despedir(sala.id, conta.id);
+      return { ok: true };
+    }),
+  );
+  naSala.post('/salas/:salaId/membros/:alvoId/papel', { papel: texto }, ({ conta, sala, de: { alvoId = '' }, dados }) =>
+    responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
+      avisarMembros(sala.id);
+      return { ok: true };
+    }),
+  );
+
+  naSala.post('/salas/:salaId/bot-musica', {}, ({ conta, sala }) =>
+    responder(salas.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
+      avisarMembros(sala.id);
+      ganchos.aoMudarPresenca(sala.id);
+      return { ok: true, ativo };
+    }),
+  );
+  naSala.delete('/salas/:salaId/bot-musica', {}, ({ conta, sala }) =>
+    responder(salas.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
+      avisarMembros(sala.id);
+      return { ok: true, ativo };
+    }),
+  );
+}

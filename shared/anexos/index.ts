@@ -1,0 +1,215 @@
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { cortar } from '../client/texto.ts';
+import type { Banco } from '../db/banco.ts';
+import { type Categoria, categoria, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
+
+export { assinaturaConfere, categoria, GENERICO, normalizarTipo, resolverTipo } from './tipos.ts';
+
+const DIA_MS = 24 * 60 * 60 * 1000;
+export const LIMITES = { nome: 120, porSala: 2 * 1024 ** 3, validadeMs: 30 * DIA_MS } as const;
+export const COTA_CHEIA =
+  'Esta sala chegou ao limite de 2 GB de arquivos. Os arquivos somem sozinhos 30 dias depois do envio.';
+/** Quanto do começo de um arquivo basta para dizer o que ele é. */
+const CABECA = 8192;
+
+interface LinhaDeAnexo {
+  id: string;
+  sala_id: string;
+  usuario_id: string;
+  nome: string;
+  tipo: string;
+  tamanho: number;
+  arquivo: string;
+  criado_em: number;
+  expirado_em: number | null;
+}
+export type Anexo = LinhaDeAnexo & { categoria: Categoria };
+
+interface ArquivoRecebido {
+  salaId: string;
+  usuarioId: string;
+  nome: string;
+  tipoBruto?: string;
+  temporario: string;
+}
+
+export function limparNome(nome: unknown): string {
+  const limpo = String(nome ?? '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .replace(/[/\\]/g, '_')
+    .trim();
+  return cortar(limpo, LIMITES.nome) || 'arquivo';
+}
+
+/**
+ * Os arquivos que as pessoas mandam no chat. Cada sala tem uma cota; um arquivo sai do disco 30 dias depois do
+ * envio, e o que nenhuma mensagem usou em uma hora também.
+ */
+export class Anexos {
+  private readonly db: Banco;
+  private readonly now: () => number;
+  private readonly pasta: Pasta;
+  private _ultimaExpiracao = Number.NEGATIVE_INFINITY;
+
+  constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
+    this.db = db;
+    this.now = now;
+    this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz');
+    this.pasta.esvaziarTemporarios();
+  }
+
+  temporario(): string {
+    return this.pasta.temporario();
+  }
+
+  buscar(id: unknown): Anexo | undefined {
+    const linha = this.db.prepare<LinhaDeAnexo>('SELECT * FROM anexos WHERE id = ?').get(String(id ?? ''));
+    return linha && { ...linha, categoria: categoria(linha.tipo) };
+  }
+
+  caminho({ arquivo }: Pick<Anexo, 'arquivo'>): string {
+    return this.pasta.caminho(arquivo);
+  }
+
+  usoDaSala(salaId: string): number {
+    const uso = this.db
+      .prepare<{ total: number }>(
+        'SELECT ifnull(sum(tamanho), 0) AS total FROM anexos WHERE sala_id = ? AND expirado_em IS NULL',
+      )
+      .get(salaId);
+    return uso?.total ?? 0;
+  }
+
+  espacoLivre(salaId: string): number {
+    return Math.max(LIMITES.porSala - this.usoDaSala(salaId), 0);
+  }
+
+  /** Cria a linha do anexo, que já ocupa lugar na cota, com um caminho para o arquivo. */
+  private registrar(dados: {
+    salaId: string;
+    usuarioId: string;
+    nome: string;
+    tipo: string;
+    tamanho: number;
+  }): Resultado<{ anexo: Anexo }> {
+    const { salaId, usuarioId, nome, tipo, tamanho } = dados;
+    if (tamanho > this.espacoLivre(salaId)) return falha(COTA_CHEIA);
+    const id = nomeAoAcaso(16);
+    const arquivo = `${salaId}/${id}.${TIPOS.get(tipo)?.extensao ?? 'bin'}`;
+    const criadoEm = this.now();
+    this.db
+      .prepare(
+        `INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, salaId, usuarioId, limparNome(nome), tipo, tamanho, arquivo, criadoEm);
+    const anexo = this.buscar(id);
+    if (!anexo) throw new Error('o anexo sumiu no meio do envio');
+    mkdirSync(dirname(this.caminho(anexo)), { recursive: true });
+    return { ok: true, anexo };
+  }
+
+  private esquecer({ id, arquivo }: Anexo): void {
+    this.pasta.remover(arquivo);
+    this.db.prepare('DELETE FROM anexos WHERE id = ?').run(id);
+  }
+
+  /** Fica com um envio que já está inteiro no disco. Recusado, o temporário vai embora. */
+  guardarArquivo({ salaId, usuarioId, nome, tipoBruto, temporario }: ArquivoRecebido): Resultado<{ anexo: Anexo }> {
+    let anexo: Anexo | undefined;
+    try {
+      let tamanho: number;
+      let cabeca: Buffer;
+      try {
+        tamanho = statSync(temporario).size;
+        cabeca = lerCabeca(temporario, CABECA);
+      } catch {
+        return falha('Não consegui receber o arquivo.');
+      }
+      if (tamanho === 0) return falha('Arquivo vazio.');
+      const tipo = resolverTipo(normalizarTipo(tipoBruto), nome, cabeca);
+      const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
+      if (!registro.ok) return registro;
+      anexo = registro.anexo;
+      renameSync(temporario, this.caminho(anexo));
+      return registro;
+    } catch (erro) {
+      if (anexo) this.esquecer(anexo);
+      throw erro;
+    } finally {
+      rmSync(temporario, { force: true });
+    }
+  }
+
+  /**
+   * Uma cópia de verdade em outra sala, de quem encaminha, com cota e prazo próprios. A linha entra antes: ela
+   * guarda o lugar enquanto os bytes são copiados.
+   */
+  async copiarPara(origem: Anexo | undefined, salaId: string, usuarioId: string): Promise<Resultado<{ anexo: Anexo }>> {
+    if (!origem || origem.expirado_em !== null) return falha('O arquivo dessa mensagem já expirou.');
+    const sumiu = () => falha('O arquivo dessa mensagem não está mais no servidor.');
+    let caminho: string;
+    let cabeca: Buffer;
+    try {
+      caminho = this.caminho(origem);
+      cabeca = lerCabeca(caminho, CABECA);
+    } catch {
+      return sumiu();
+    }
+    const { nome, tamanho } = origem;
+    const tipo = resolverTipo(origem.tipo, nome, cabeca);
+    const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
+    if (!registro.ok) return registro;
+    const copiou = await copyFile(caminho, this.caminho(registro.anexo)).then(
+      () => true,
+      () => false,
+    );
+    // A sala de destino pode ter sido excluída no meio da cópia.
+    if (copiou && this.buscar(registro.anexo.id)) return registro;
+    this.esquecer(registro.anexo);
+    return sumiu();
+  }
+
+  /** Tira do disco o que passou do prazo; a linha fica, para a mensagem dizer que o arquivo expirou. */
+  expirarVencidos({ validadeMs = LIMITES.validadeMs, intervaloMs = 600_000 } = {}): number {
+    const agora = this.now();
+    if (agora - this._ultimaExpiracao < intervaloMs) return 0;
+    this._ultimaExpiracao = agora;
+    const vencidos = this.db
+      .prepare<{ id: string; arquivo: string }>(
+        'SELECT id, arquivo FROM anexos WHERE expirado_em IS NULL AND criado_em < ?',
+      )
+      .all(agora - validadeMs);
+    for (const { id, arquivo } of vencidos) {
+      this.pasta.remover(arquivo);
+      this.db.prepare('UPDATE anexos SET expirado_em = ? WHERE id = ?').run(agora, id);
+    }
+    return vencidos.length;
+  }
+
+  limparOrfaos(idadeMs = 3_600_000): number {
+    const orfaos = this.db
+      .prepare<LinhaDeAnexo>(
+        `SELECT * FROM anexos a WHERE criado_em < ?
+         AND NOT EXISTS (SELECT 1 FROM mensagens WHERE anexo_id = a.id)`,
+      )
+      .all(this.now() - idadeMs);
+    for (const orfao of orfaos) this.esquecer({ ...orfao, categoria: categoria(orfao.tipo) });
+    return orfaos.length;
+  }
+
+  /** Tira do disco tudo o que a pessoa enviou, em qualquer sala; as linhas vão com a conta dela. */
+  apagarDoUsuario(usuarioId: string): void {
+    const dela = this.db.prepare<{ arquivo: string }>('SELECT arquivo FROM anexos WHERE usuario_id = ?').all(usuarioId);
+    for (const { arquivo } of dela) this.pasta.remover(arquivo);
+  }
+
+  apagarDaSala(salaId: string): void {
+    this.pasta.removerPasta(salaId);
+  }
+}

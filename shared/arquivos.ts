@@ -1,0 +1,101 @@
+import { randomBytes } from 'node:crypto';
+import { closeSync, mkdirSync, openSync, readSync, rmSync } from 'node:fs';
+import { join, resolve, sep } from 'node:path';
+
+const PASTA_TMP = '.tmp';
+
+/** O nome de um arquivo guardado: nada que uma pessoa escreva chega ao disco. */
+export const nomeAoAcaso = (bytes: number): string => randomBytes(bytes).toString('base64url');
+
+/** Uma pasta de arquivos ao lado do banco. O banco guarda os caminhos a partir dela, sempre com "/". */
+export class Pasta {
+  readonly raiz: string;
+  /** O que dizer de um caminho que sai da pasta. */
+  private readonly fora: string;
+
+  constructor(raiz: string, fora: string) {
+    this.raiz = resolve(raiz);
+    this.fora = fora;
+    mkdirSync(this.raiz, { recursive: true });
+  }
+
+  /** O caminho no disco. Um que saísse da pasta, ou fosse ela mesma, não existe. */
+  caminho(relativo: string): string {
+    const caminho = resolve(this.raiz, relativo);
+    if (!caminho.startsWith(this.raiz + sep)) throw new Error(this.fora);
+    return caminho;
+  }
+
+  /** Um arquivo que já se foi está removido. */
+  remover(relativo: string): void {
+    try {
+      rmSync(this.caminho(relativo), { force: true });
+    } catch {
+      // Fora da pasta, ou preso por outro processo: não há o que fazer agora.
+    }
+  }
+
+  removerPasta(nome: string): void {
+    try {
+      rmSync(this.caminho(nome), { recursive: true, force: true });
+    } catch {
+      // O mesmo que em `remover`.
+    }
+  }
+
+  /** Um envio cortado por uma reinicialização não deixa nada para trás. */
+  esvaziarTemporarios(): void {
+    rmSync(join(this.raiz, PASTA_TMP), { recursive: true, force: true });
+    mkdirSync(join(this.raiz, PASTA_TMP));
+  }
+
+  /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele. */
+  temporario(): string {
+    return join(this.raiz, PASTA_TMP, randomBytes(12).toString('hex'));
+  }
+}
+
+/** Os primeiros bytes de um arquivo, sem o ler inteiro. */
+export function lerCabeca(caminho: string, tamanho: number): Buffer {
+  const arquivo = openSync(caminho, 'r');
+  try {
+    const cabeca = Buffer.alloc(tamanho);
+    return cabeca.subarray(0, readSync(arquivo, cabeca, 0, tamanho, 0));
+  } finally {
+    closeSync(arquivo);
+  }
+}
+
+/** Trechos que um arquivo tem de mostrar, cada um com a posição dele. */
+export type Assinatura = readonly (readonly [posicao: number, trecho: string])[];
+
+export interface TipoDeArquivo {
+  extensao: string;
+  /** Basta uma delas. */
+  assinaturas: readonly Assinatura[];
+}
+
+const MENOR_ARQUIVO = 12;
+
+/** Se os primeiros bytes são mesmo do tipo que se diz. */
+export const temAssinatura = (tipo: TipoDeArquivo | undefined, cabeca: Buffer): boolean =>
+  tipo !== undefined &&
+  cabeca.length >= MENOR_ARQUIVO &&
+  tipo.assinaturas.some((assinatura) =>
+    assinatura.every(([posicao, trecho]) => cabeca.toString('latin1', posicao, posicao + trecho.length) === trecho),
+  );
+
+const tipoDeImagem = (extensao: string, ...assinaturas: Assinatura[]): TipoDeArquivo => ({ extensao, assinaturas });
+export const JPEG = tipoDeImagem('jpg', [[0, '\xff\xd8\xff']]);
+export const WEBP = tipoDeImagem('webp', [
+  [0, 'RIFF'],
+  [8, 'WEBP'],
+]);
+export const PNG = tipoDeImagem('png', [[0, '\x89PNG']]);
+export const GIF = tipoDeImagem('gif', [[0, 'GIF8']]);
+
+/** O tipo declarado, sem os parâmetros que vêm depois dele. */
+export const semParametros = (tipoBruto: unknown): string =>
+  (typeof tipoBruto === 'string' ? tipoBruto : '').split(';', 1)[0]?.trim().toLowerCase() ?? '';
+
+export const extensaoDe = (nome: string): string => nome.split('.').at(-1)?.toLowerCase() ?? '';

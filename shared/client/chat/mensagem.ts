@@ -1,0 +1,142 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { pintarNome } from '../nomes.ts';
+import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
+import { selos } from '../selos.ts';
+import type { AcoesDoChat } from './acoes.ts';
+import { textoComLinks } from './links.ts';
+import { abrirMenuDaMensagem } from './menu.ts';
+
+/** As reações de um clique, na barra que aparece sobre a mensagem. */
+export const REACOES_RAPIDAS = ['👍', '😂', '❤️'] as const;
+const NOMES_NA_REACAO = 6;
+
+/** Quem escreveu, como a mensagem o traz. */
+export type Autor = Pick<Mensagem, 'usuario' | 'cor' | 'avatar' | 'fundo' | 'doador'> & { id: string };
+
+export interface OpcoesDaMensagem {
+  avatar: (autor: Autor) => HTMLElement;
+  hora: (ms: number) => string;
+  acoes: AcoesDoChat;
+}
+
+function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLElement {
+  if (!resposta) return el('div', { class: 'msg-resposta apagada' }, 'Mensagem original apagada');
+  const { id, usuario, cor, texto, anexo } = resposta;
+  return el(
+    'button',
+    { type: 'button', class: 'msg-resposta', title: 'Ir até a mensagem', onclick: () => irPara(id) },
+    pintarNome(el('b', {}, `@${usuario}`), cor),
+    el('span', {}, texto || (anexo ? '📎 anexo' : '')),
+  );
+}
+
+function quemReagiu({ emoji, usuarios }: GrupoDeReacao, eu: string | null): string {
+  const nomes = usuarios.map(({ id, usuario }) => (id === eu ? 'você' : usuario));
+  const resto = nomes.length - NOMES_NA_REACAO;
+  const lista = nomes.slice(0, NOMES_NA_REACAO).join(', ') + (resto > 0 ? ` e mais ${resto}` : '');
+  return `${lista} reagiu com ${emoji}`;
+}
+
+function linhaDeReacoes(m: Mensagem, { euId, reagir }: AcoesDoChat): HTMLElement {
+  const eu = euId();
+  const reacoes = m.reacoes.map((grupo) => {
+    const minha = grupo.usuarios.some(({ id }) => id === eu);
+    return el(
+      'button',
+      {
+        type: 'button',
+        class: minha ? 'reacao minha' : 'reacao',
+        title: quemReagiu(grupo, eu),
+        'aria-pressed': String(minha),
+        onclick: () => reagir(m, grupo.emoji),
+      },
+      el('span', { class: 'reacao-emoji' }, grupo.emoji),
+      el('span', { class: 'reacao-n' }, String(grupo.usuarios.length)),
+    );
+  });
+  return el('div', { class: 'msg-reacoes' }, ...reacoes);
+}
+
+/** O que se faz com a mensagem num clique. Só aparece o que a pessoa pode; o servidor confere de novo. */
+function barraDeAcoes(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
+  const minha = acoes.euId() === m.usuario_id;
+  const botao = (dica: string, conteudo: Node | string, aoClicar: (evento: MouseEvent) => void, classe = '') => {
+    const clicar = (evento: MouseEvent) => {
+      evento.stopPropagation();
+      aoClicar(evento);
+    };
+    const classes = `msg-acao${classe && ` ${classe}`}`;
+    return el('button', { type: 'button', class: classes, title: dica, 'aria-label': dica, onclick: clicar }, conteudo);
+  };
+  const fixada = m.fixada_em !== null;
+  return el(
+    'div',
+    { class: 'msg-acoes' },
+    ...REACOES_RAPIDAS.map((emoji) => botao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji))),
+    botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
+    acoes.podeFixar() &&
+      botao(
+        fixada ? 'Desafixar' : 'Fixar mensagem',
+        icone(ICONES.fixar),
+        () => acoes.fixar(m, !fixada),
+        fixada ? 'ligado' : '',
+      ),
+    minha && !m.enquete && botao('Editar', icone(ICONES.editar), () => acoes.editar(m)),
+    (minha || acoes.podeModerar()) &&
+      botao(
+        'Apagar (segure Shift para apagar sem perguntar)',
+        icone(ICONES.lixeira),
+        ({ shiftKey }) => acoes.apagar(m, { semPerguntar: shiftKey }),
+        'perigo',
+      ),
+  );
+}
+
+function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
+  const marcas = selos(m);
+  return el(
+    'div',
+    { class: 'msg-cab' },
+    pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
+    marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
+    el('time', { datetime: new Date(m.criado_em).toISOString() }, hora(m.criado_em)),
+    m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),
+  );
+}
+
+function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement {
+  const paragrafo = el('p', { class: 'msg-texto' }, textoComLinks(escrito));
+  if (editadoEm !== null) {
+    const quando = new Date(editadoEm).toLocaleString('pt-BR');
+    paragrafo.append(el('small', { class: 'msg-editada', title: `Editada ${quando}` }, ' (editada)'));
+  }
+  return paragrafo;
+}
+
+/**
+ * Uma mensagem na tela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto e o nome.
+ */
+export function criarMensagem(m: Mensagem, agrupada: boolean, { avatar, hora, acoes }: OpcoesDaMensagem): HTMLElement {
+  const { usuario_id: id, usuario, cor, avatar: foto, fundo, doador } = m;
+  const corpo = el(
+    'div',
+    { class: 'msg-corpo' },
+    m.resposta_id !== null && linhaDaResposta(m, acoes),
+    cabecalho(m, hora),
+    m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
+    m.texto !== '' && texto(m),
+    m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
+  );
+  const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
+  return el(
+    'article',
+    {
+      class: classes.filter(Boolean).join(' '),
+      oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
+    },
+    avatar({ id, usuario, cor, avatar: foto, fundo, doador }),
+    corpo,
+    barraDeAcoes(m, acoes),
+  );
+}

@@ -1,0 +1,319 @@
+import { criarAjustes, SETA } from '../ajustes/index.ts';
+import { BASE, pedir, quorbelApi, textoDaFalha, vigiarSessao } from '../api.ts';
+import { pintarIconeSala } from '../avatares.ts';
+import { apagarTudo, criarCacheDeSalas } from '../cache-salas.ts';
+import { criarAcoesDoChat } from '../chat/acoes.ts';
+import { ajustarAltura, criarCompositor } from '../chat/compositor.ts';
+import { controleChat } from '../chat/lista.ts';
+import { criarMensagem } from '../chat/mensagem.ts';
+import { criarRodapeDoChat } from '../chat/rodape.ts';
+import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
+import { ligarDicas } from '../dicas.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { criarNotificacoes } from '../notificacoes.ts';
+import { sons } from '../sons.ts';
+import { criarTrilha } from '../trilha/index.ts';
+import { criarMenuContexto, criarTorradas, escVaiAoInicio } from '../ui/index.ts';
+import { avatar } from './avatar.ts';
+import { criarConta } from './conta.ts';
+import { criarConversa, lembrada } from './conversa.ts';
+import { criarDiarios } from './diario.ts';
+import { criarEnvio } from './envio.ts';
+import { criarEstado } from './estado.ts';
+import { ouvirChat, ouvirPresenca, ouvirSala } from './eventos.ts';
+import { criarLigacao } from './ligacao.ts';
+import type { Pagina } from './pagina.ts';
+import { criarEntradas } from './salas.ts';
+import { criarTela } from './tela.ts';
+import { criarSonsDasTransmissoes } from './transmissoes.ts';
+import { criarAvisoDeVersao } from './versao.ts';
+
+export type { Pagina } from './pagina.ts';
+
+const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
+
+const canalVazio = () =>
+  el(
+    'div',
+    { class: 'chat-vazio' },
+    el('span', { 'aria-hidden': 'true' }, '👋'),
+    el('b', {}, 'Este é o começo da conversa'),
+    el('p', {}, 'Manda a primeira mensagem ou sobe uma transmissão.'),
+  );
+
+/** Leva ao login, uma vez só, e de lá de volta para cá. */
+function criarSaidaParaLogin() {
+  let indo = false;
+  return () => {
+    if (indo) return;
+    indo = true;
+    location.replace(`${BASE}/entrar?voltar=${encodeURIComponent(location.pathname + location.search)}`);
+  };
+}
+
+/**
+ * Liga uma página do aplicativo: junta as peças, abre a conexão e leva a pessoa à conversa em que estava. Cada
+ * peça recebe funções, nunca o estado: ele muda debaixo dela.
+ */
+export function ligarPagina(elementos: Pagina): void {
+  // Abrir uma sala reescreve o endereço: o que veio nele se lê antes de tudo.
+  const pergunta = new URLSearchParams(location.search);
+  const aoPerderSessao = criarSaidaParaLogin();
+  vigiarSessao(aoPerderSessao);
+
+  const pagina = criarEstado();
+  const { estado, euId, salaAtual, canalAtual } = pagina;
+  const { entrada, formulario } = elementos;
+  const aviso = criarTorradas(elementos.torradas);
+  const diarios = criarDiarios();
+  const cache = criarCacheDeSalas({ usuarioId: euId });
+
+  async function carregarSalas(): Promise<void> {
+    estado.salas = await quorbelApi.listarSalas();
+    trilha.desenhar();
+  }
+
+  const ligacao = criarLigacao({
+    aoMudar(situacao) {
+      elementos.conexao.textContent = situacao;
+      elementos.conexao.dataset.situacao = situacao;
+    },
+    async aoConectar() {
+      if (!estado.eu) return;
+      carregarSalas().catch(() => {});
+      await conversa.aoConectar();
+      await envio.conferir();
+    },
+    aoPerderSessao,
+  });
+
+  const lista = controleChat({
+    chat: elementos.chat,
+    criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
+    carregarAntes: (m) => quorbelApi.mensagens(m.sala_id, m.id, m.canal_id),
+    marcarLida: ({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
+      ligacao.avisar('chat:lido', { salaId, canalId, mensagemId }),
+    vazio: canalVazio,
+    aoVoltarAoPresente: () => conversa.abrirCanal(canalAtual() ?? ''),
+  });
+  const rodape = criarRodapeDoChat({
+    antesDe: formulario,
+    entrada,
+    avisar: () =>
+      ligacao.avisar('chat:digitando', { salaId: salaAtual() ?? undefined, canalId: canalAtual() ?? undefined }),
+    euId,
+    salaAtual,
+    canalAtual,
+  });
+  const compositor = criarCompositor({
+    antesDe: elementos.linhaDaEntrada,
+    entrada,
+    ultimaMinha: () => lista.ultimaDe(euId() ?? ''),
+  });
+  criarSugestoesDeComandos({
+    antesDe: elementos.linhaDaEntrada,
+    entrada,
+    ativo: () => estado.detalhe?.membros.some(({ bot }) => bot) ?? false,
+  });
+
+  const trilha = criarTrilha({
+    lista: elementos.listaSalas,
+    obterSalas: () => estado.salas,
+    salaAtual,
+    canalAtual,
+    pintarIcone: (bolha, sala) => pintarIconeSala(bolha, sala, quorbelApi.salaIconeUrl(sala.id)),
+    aoAbrir: (salaId) => conversa.abrirSala(salaId),
+    aoPassar: (salaId) => {
+      if (salaId !== salaAtual()) cache.preBuscar(salaId, () => quorbelApi.abrirSala(salaId));
+    },
+    aoSilenciar: (salaId, muda) =>
+      quorbelApi.silenciarSala(salaId, muda).catch((erro) => aviso(textoDaFalha(erro), true)),
+    aoMudarNaoLidas() {
+      const total = trilha.naoLidas();
+      document.title = total > 0 ? `(${total > 99 ? '99+' : total}) Quorbel` : 'Quorbel';
+    },
+    vozes: quorbelApi.vozDasSalas,
+    avatar,
+    menu: criarMenuContexto(),
+    aviso,
+  });
+  const tela = criarTela({
+    elementos,
+    pagina,
+    trilha,
+    avatar,
+    aviso,
+    aoAbrirCanal: (canalId) => conversa.abrirCanal(canalId),
+  });
+  const transmissoes = criarSonsDasTransmissoes({
+    euId,
+    silenciada: () => trilha.estaMuda(salaAtual() ?? ''),
+  });
+
+  const acoes = criarAcoesDoChat({
+    perguntar: ligacao.perguntar,
+    euId,
+    canalAtual,
+    podeModerar: () => pagina.posso('gerenciar_mensagens'),
+    podeFixar: () => estado.detalhe?.podeFixar ?? false,
+    compositor,
+    aviso,
+    irPara(id) {
+      if (lista.destacar(id)) return;
+      aviso('Essa mensagem é mais antiga — role o chat para cima para encontrá-la.');
+    },
+  });
+  const conversa = criarConversa({
+    pagina,
+    ligacao,
+    diarios,
+    cache,
+    lista,
+    compositor,
+    rodape,
+    trilha,
+    tela,
+    aviso,
+    carregarSalas,
+    aoAbrirCanal: (canalId) => envio.aoAbrirCanal(canalId),
+    aoVerTransmissoes: transmissoes.conhecer,
+  });
+  const envio = criarEnvio({
+    pagina,
+    entrada,
+    compositor,
+    acoes,
+    ligacao,
+    salaPronta: conversa.salaPronta,
+    ultimaConhecida: () => lista.ultimas(1)?.[0]?.id ?? 0,
+    aviso,
+  });
+
+  /** Salas das quais a própria pessoa está saindo. */
+  const saindo = new Set<string>();
+  async function deixarSala(salaId: string, pedido: Promise<unknown>): Promise<void> {
+    saindo.add(salaId);
+    try {
+      await pedido;
+      if (salaId === salaAtual()) await conversa.largarSala();
+      else await conversa.esquecerSala(salaId);
+    } catch (erro) {
+      aviso(textoDaFalha(erro), true);
+    } finally {
+      saindo.delete(salaId);
+    }
+  }
+  const ajustes = criarAjustes({
+    pedir,
+    aviso,
+    avatar,
+    contexto: () => estado,
+    linkDe: (codigo) => `${location.origin}${BASE}/convite/${codigo}`,
+    sairDaSala: (salaId) => deixarSala(salaId, quorbelApi.sairDaSala(salaId)),
+    excluirSala: (salaId) => deixarSala(salaId, quorbelApi.excluirSala(salaId)),
+  });
+  const entradas = criarEntradas({
+    aviso,
+    async aoEntrar({ id }) {
+      await carregarSalas();
+      await conversa.abrirSala(id);
+    },
+  });
+  const notificacoes = criarNotificacoes({
+    euId,
+    vendo: (salaId, canalId) =>
+      salaId === salaAtual() && (canalId === null || pagina.modo() === 'dm' || canalId === canalAtual()),
+    silenciada: trilha.estaMuda,
+    async abrir({ salaId, canalId }) {
+      if (salaId !== salaAtual() && !(await conversa.abrirSala(salaId))) return;
+      if (canalId && canalId !== canalAtual() && pagina.modo() === 'sala') await conversa.abrirCanal(canalId);
+    },
+    aoNaoLida(salaId, canalId) {
+      trilha.marcarNaoLida(salaId, canalId);
+      if (salaId === salaAtual()) tela.desenharCanais();
+    },
+    aviso,
+  });
+  const conta = criarConta({ elementos, pagina, tela, aviso });
+
+  const pecas = {
+    pagina,
+    ligacao,
+    diarios,
+    lista,
+    compositor,
+    rodape,
+    trilha,
+    tela,
+    conversa,
+    aviso,
+    carregarSalas,
+    estaSaindo: (salaId: string) => saindo.has(salaId),
+  };
+  ouvirChat(pecas);
+  ouvirSala(pecas);
+  ouvirPresenca(pecas);
+  ligacao.ouvir('sala:transmissoes', ({ salaId, transmissoes: lista }) => {
+    if (salaId === salaAtual()) transmissoes.mudaram(lista);
+  });
+  ligacao.ouvir('notif:mensagem', notificacoes.aoMensagem);
+  ligacao.ouvir('perfil:status', ({ status }) => conta.mudouStatus(status));
+  ligacao.ouvir('usuario:atualizado', ({ usuario }) => conta.aoUsuarioAtualizado(usuario));
+  ligacao.ouvir('conta:excluida', () => {
+    apagarTudo();
+    location.replace(`${BASE}/`);
+  });
+  ligacao.ouvir('servidor:versao', criarAvisoDeVersao(elementos.torradas));
+
+  ligarDicas();
+  for (const evento of ['pointerdown', 'keydown'] as const) {
+    document.addEventListener(evento, sons.destravar, { once: true });
+  }
+  elementos.bolhaInicio.addEventListener('click', conversa.mostrarInicio);
+  elementos.botaoNovaSala.addEventListener('click', entradas.adicionarSala);
+  elementos.botaoCriarSala.addEventListener('click', entradas.criarSala);
+  elementos.botaoTenhoConvite.addEventListener('click', entradas.entrarPorConvite);
+  elementos.botaoConvidar.prepend(icone(ICONES.convidar));
+  elementos.botaoConvidar.addEventListener('click', ajustes.abrirConvite);
+  elementos.botaoMenuSala.append(icone(SETA));
+  for (const botao of [elementos.tituloSala, elementos.botaoMenuSala]) {
+    botao.addEventListener('click', () => {
+      if (pagina.modo() === 'sala') ajustes.abrirMenu(elementos.cabecaDaLateral);
+    });
+  }
+  for (const botao of elementos.botoesLateral) {
+    botao.addEventListener('click', () => tela.alternarGaveta('lateral-aberta'));
+  }
+  elementos.botaoMembros.append(icone(ICONES.amigos));
+  elementos.botaoMembros.addEventListener('click', () => tela.alternarGaveta('membros-abertos'));
+  elementos.veu.addEventListener('click', tela.fecharGavetas);
+
+  formulario.addEventListener('submit', (evento) => {
+    evento.preventDefault();
+    envio.enviar();
+  });
+  entrada.addEventListener('input', () => ajustarAltura(entrada));
+  entrada.addEventListener('keydown', (evento) => {
+    // Um acento escrito em duas teclas também termina com Enter em alguns teclados.
+    if (evento.key !== 'Enter' || evento.shiftKey || evento.isComposing) return;
+    evento.preventDefault();
+    formulario.requestSubmit();
+  });
+  document.addEventListener('keydown', (evento) => {
+    if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) conversa.mostrarInicio();
+  });
+
+  async function iniciar(): Promise<void> {
+    estado.eu = await quorbelApi.eu();
+    // Sem sessão, a página já está a caminho do login.
+    if (!estado.eu) return;
+    conta.desenhar();
+    await carregarSalas();
+    const alvo = pergunta.get('sala') || pergunta.get('dm') || lembrada();
+    if (alvo) await conversa.abrirSala(alvo, { silencioso: true });
+    else conversa.mostrarInicio();
+    notificacoes.iniciar();
+  }
+  iniciar().catch((erro) => aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true));
+}

@@ -1,0 +1,114 @@
+import { quorbelApi, textoDaFalha } from '../api.ts';
+import type { LinhaDaSala } from '../protocolo/registros.ts';
+import { type Aviso, campoTexto, modal } from '../ui/index.ts';
+
+export interface OpcoesDasSalas {
+  aviso: Aviso;
+  /** Recarrega as salas e abre esta. */
+  aoEntrar: (sala: LinhaDaSala) => Promise<unknown>;
+}
+
+/** Um diálogo de um campo só: Enter faz o mesmo que o botão, que não se aperta duas vezes. */
+function perguntar(opcoes: {
+  titulo: string;
+  sub: string;
+  botao: string;
+  rotulo: string;
+  dica: string;
+  limite?: number;
+  /** Falso deixa o diálogo aberto, como uma recusa. */
+  aoConfirmar: (escrito: string) => Promise<boolean>;
+  aviso: Aviso;
+}): void {
+  const { titulo, sub, botao, rotulo, dica, limite, aoConfirmar, aviso } = opcoes;
+  const { campo, input } = campoTexto(rotulo, '', dica, limite);
+  let enviando = false;
+  const confirmar = async () => {
+    if (enviando) return;
+    enviando = true;
+    try {
+      if (await aoConfirmar(input.value)) fechar();
+    } catch (erro) {
+      aviso(textoDaFalha(erro), true);
+    } finally {
+      enviando = false;
+    }
+  };
+  input.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) confirmar();
+  });
+  const fechar = modal({
+    titulo,
+    sub,
+    conteudo: campo,
+    acoes: [
+      { texto: 'Cancelar', aoClicar: () => fechar() },
+      { texto: botao, classe: 'btn-primario', aoClicar: confirmar },
+    ],
+  });
+}
+
+/** As portas de entrada: criar uma sala ou chegar a uma pelo convite. */
+export function criarEntradas({ aviso, aoEntrar }: OpcoesDasSalas) {
+  const criarSala = () =>
+    perguntar({
+      titulo: 'Criar uma sala',
+      sub: 'Depois é só mandar o link do convite para a galera.',
+      rotulo: 'Nome da sala',
+      dica: 'Squad da madrugada',
+      botao: 'Criar',
+      aviso,
+      async aoConfirmar(nome) {
+        await aoEntrar(await quorbelApi.criarSala(nome));
+        aviso('Sala criada.');
+        return true;
+      },
+    });
+
+  const entrarPorConvite = () =>
+    perguntar({
+      titulo: 'Entrar em uma sala',
+      sub: 'Cole o link que te mandaram, ou só o código.',
+      rotulo: 'Código ou link do convite',
+      dica: 'ABCD2345',
+      limite: 300,
+      botao: 'Entrar',
+      aviso,
+      async aoConfirmar(escrito) {
+        const codigo = escrito.trim().split('/').at(-1)?.toUpperCase();
+        if (!codigo) return false;
+        const { sala, jaEra } = await quorbelApi.aceitarConvite(codigo);
+        await aoEntrar(sala);
+        aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
+        return true;
+      },
+    });
+
+  return {
+    criarSala,
+    entrarPorConvite,
+    adicionarSala(): void {
+      modal({
+        titulo: 'Adicionar uma sala',
+        sub: 'Crie a sua e chame a galera, ou entre numa com o convite que te mandaram.',
+        acoes: [
+          {
+            texto: 'Tenho um convite',
+            aoClicar(fechar) {
+              fechar();
+              entrarPorConvite();
+            },
+          },
+          {
+            texto: 'Criar uma sala',
+            classe: 'btn-primario',
+            aoClicar(fechar) {
+              fechar();
+              criarSala();
+            },
+          },
+        ],
+      });
+    },
+  };
+}

@@ -1,0 +1,155 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import {
+  extensaoDe,
+  JPEG,
+  nomeAoAcaso,
+  Pasta,
+  semParametros,
+  type TipoDeArquivo,
+  temAssinatura,
+  WEBP,
+} from './arquivos.ts';
+import { falha, type Resultado } from './client/protocolo/resultado.ts';
+import { cortar } from './client/texto.ts';
+import type { Banco } from './db/banco.ts';
+
+export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
+/** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */
+export const TIPOS: ReadonlyMap<string, TipoDeArquivo> = new Map([
+  ['image/png', { extensao: 'png', assinaturas: [[[0, '\x89PNG\r\n\x1a\n']]] }],
+  ['image/jpeg', JPEG],
+  ['image/webp', WEBP],
+  ['image/gif', { extensao: 'gif', assinaturas: [[[0, 'GIF87a']], [[0, 'GIF89a']]] }],
+]);
+const POR_EXTENSAO = new Map([
+  ...[...TIPOS].map(([tipo, { extensao }]) => [extensao, tipo] as const),
+  ['jpeg', 'image/jpeg'] as const,
+]);
+
+interface LinhaDeFigurinha {
+  id: string;
+  sala_id: string;
+  nome: string;
+  tipo: string;
+  tamanho: number;
+  arquivo: string;
+  criado_por: string | null;
+  criado_em: number;
+}
+
+export interface Figurinha {
+  id: string;
+  nome: string;
+  tipo: string;
+  animada: boolean;
+}
+
+interface PedidoDeFigurinha {
+  salaId: string;
+  usuarioId: string;
+  nome: unknown;
+  nomeArquivo: string;
+  tipoBruto: unknown;
+  conteudo: unknown;
+}
+
+function limparNome(nome: unknown): string {
+  const limpo = String(nome ?? '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return cortar(limpo, LIMITES.nome);
+}
+
+/** Um tipo declarado que se aceita vale mais que o nome do arquivo, mesmo que os bytes o desmintam depois. */
+export function detectarTipo(tipoBruto: unknown, nomeArquivo: string): string | undefined {
+  const declarado = semParametros(tipoBruto);
+  return TIPOS.has(declarado) ? declarado : POR_EXTENSAO.get(extensaoDe(nomeArquivo));
+}
+
+/** As figurinhas de uma sala. Uma mensagem guarda só o id: o arquivo é um, por mais que se mande. */
+export class Figurinhas {
+  private readonly db: Banco;
+  private readonly now: () => number;
+  private readonly pasta: Pasta;
+
+  constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
+    this.db = db;
+    this.now = now;
+    this.pasta = new Pasta(raiz, 'caminho de figurinha fora da raiz');
+  }
+
+  static publico({ id, nome, tipo }: LinhaDeFigurinha): Figurinha {
+    return { id, nome, tipo, animada: tipo === 'image/gif' || tipo === 'image/webp' };
+  }
+
+  listar(salaId: string): Figurinha[] {
+    return this.db
+      .prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE sala_id = ? ORDER BY criado_em DESC, id')
+      .all(salaId)
+      .map(Figurinhas.publico);
+  }
+
+  buscar(id: unknown): LinhaDeFigurinha | undefined {
+    return this.db.prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE id = ?').get(String(id ?? ''));
+  }
+
+  guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {
+    const { salaId, usuarioId, nomeArquivo, tipoBruto, conteudo } = pedido;
+    const nome = limparNome(pedido.nome) || limparNome(nomeArquivo.replace(/\.[^.]+$/, ''));
+    if (!nome) return falha('Dê um nome à figurinha.');
+    if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Arquivo vazio.');
+    if (conteudo.length > LIMITES.tamanho) return falha('Imagem grande demais (máximo 2 MB).');
+    const tipo = detectarTipo(tipoBruto, nomeArquivo);
+    const conhecido = TIPOS.get(tipo ?? '');
+    if (!tipo || !conhecido) return falha('Formato não aceito. Envie PNG, JPG, WebP ou GIF.');
+    if (!temAssinatura(conhecido, conteudo)) {
+      return falha('O conteúdo do arquivo não corresponde a uma imagem válida.');
+    }
+    const daSala = this.db
+      .prepare<{ total: number; iguais: number }>(
+        'SELECT count(*) AS total, ifnull(sum(lower(nome) = lower(?)), 0) AS iguais FROM figurinhas WHERE sala_id = ?',
+      )
+      .get(nome, salaId);
+    if ((daSala?.total ?? 0) >= LIMITES.porSala) {
+      return falha(`A sala já tem ${LIMITES.porSala} figurinhas. Apague uma para adicionar outra.`);
+    }
+    if (daSala?.iguais) return falha('Já existe uma figurinha com esse nome nesta sala.');
+
+    const id = nomeAoAcaso(16);
+    const figurinha = { id, nome, tipo, tamanho: conteudo.length, arquivo: `${salaId}/${id}.${conhecido.extensao}` };
+    mkdirSync(dirname(this.caminho(figurinha)), { recursive: true });
+    writeFileSync(this.caminho(figurinha), conteudo);
+    const linha = { ...figurinha, sala_id: salaId, criado_por: usuarioId, criado_em: this.now() };
+    try {
+      this.db
+        .prepare(
+          `INSERT INTO figurinhas (id, sala_id, nome, tipo, tamanho, arquivo, criado_por, criado_em)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+        )
+        .run(id, salaId, nome, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
+    } catch (erro) {
+      this.pasta.remover(linha.arquivo);
+      throw erro;
+    }
+    return { ok: true, figurinha: Figurinhas.publico(linha) };
+  }
+
+  remover(salaId: string, figurinhaId: string): boolean {
+    const linha = this.buscar(figurinhaId);
+    if (linha?.sala_id !== salaId) return false;
+    this.pasta.remover(linha.arquivo);
+    this.db.prepare('DELETE FROM figurinhas WHERE id = ?').run(figurinhaId);
+    return true;
+  }
+
+  caminho({ arquivo }: Pick<LinhaDeFigurinha, 'arquivo'>): string {
+    return this.pasta.caminho(arquivo);
+  }
+
+  apagarDaSala(salaId: string): void {
+    this.pasta.removerPasta(salaId);
+  }
+}

@@ -1,0 +1,59 @@
+import { type Browser, expect, type Page } from '@playwright/test';
+
+export const SENHA = 'segredo bom';
+
+/** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
+export async function abrirPessoa(browser: Browser, raiz: string, nome: string, caminho = '/app'): Promise<Page> {
+  const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
+  const page = await contexto.newPage();
+  page.on('pageerror', (erro) => {
+    throw erro;
+  });
+  const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
+    data: {
+      usuario: nome,
+      email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+      senha: SENHA,
+      nomeCompleto: `${nome} Lima`,
+      nascimento: '1995-03-10',
+      aceite: true,
+    },
+  });
+  if (!resposta.ok()) throw new Error(await resposta.text());
+  await page.goto(raiz + caminho);
+  return page;
+}
+
+/** O que a própria pessoa pediria à API, com a sessão dela. */
+export async function pedirComo<T>(page: Page, metodo: string, caminho: string, data?: object): Promise<T> {
+  const raiz = new URL('.', await page.evaluate<string>('document.baseURI')).href.replace(/\/$/, '');
+  const resposta = await page.request.fetch(`${raiz}/api${caminho}`, {
+    method: metodo,
+    headers: { 'X-Quorbel': '1' },
+    data,
+  });
+  if (!resposta.ok()) throw new Error(`${metodo} ${caminho}: ${await resposta.text()}`);
+  return resposta.json();
+}
+
+export async function escrever(page: Page, texto: string): Promise<void> {
+  await page.getByLabel('Mensagem', { exact: true }).fill(texto);
+  await page.keyboard.press('Enter');
+}
+
+/** Os textos da conversa, na ordem em que aparecem. */
+export const conversa = (page: Page): Promise<string[]> => page.locator('.msg-texto').allTextContents();
+
+/** Cria uma sala pela tela e devolve o link de convite. */
+export async function criarSala(page: Page, nome: string): Promise<string> {
+  await page.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByLabel('Nome da sala').fill(nome);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Convidar' }).click();
+  const link = page.getByLabel('Ou mande um link');
+  await expect(link).toHaveValue(/\/convite\//);
+  const endereco = await link.inputValue();
+  await page.keyboard.press('Escape');
+  return endereco;
+}
