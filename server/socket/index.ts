@@ -45,11 +45,14 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     const { id } = conexao.data.conta;
     if (!salas.ehMembro(salaId, id)) return falha('Sala não encontrada.');
     conexao.join(nomeDaSala(salaId));
-    presenca.avisarPresenca(salaId);
+    const presencas = presenca.presencasDaSala(salaId);
+    // Abrir uma sala não pode denunciar quem está invisível.
+    if (presenca.estaOnline(id)) presenca.avisarPresenca(salaId);
+    else conexao.emit('sala:presenca', { salaId, ...presencas });
     atividades.mostrarDeNovo(id);
     return {
       ok: true,
-      ...presenca.presencasDaSala(salaId),
+      ...presencas,
       transmissoes: transmissoes.daSala(salaId),
       atividades: atividades.atividadesDaSala(salaId),
       ouvindo: atividades.ouvindoNaSala(salaId),
@@ -60,7 +63,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   ouvir('sala:sair', (conexao, { salaId }) => {
     if (!conexao.rooms.has(nomeDaSala(salaId))) return;
     conexao.leave(nomeDaSala(salaId));
-    presenca.avisarPresenca(salaId);
+    if (presenca.estaOnline(conexao.data.conta.id)) presenca.avisarPresenca(salaId);
   });
 
   /**
