@@ -1,8 +1,13 @@
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { io as ligarCliente, type Socket } from 'socket.io-client';
 import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
+import { Amigos } from '../shared/amigos/index.ts';
+import { Anexos } from '../shared/anexos/index.ts';
 import { Canais } from '../shared/canais/index.ts';
 import { Cargos } from '../shared/cargos/index.ts';
 import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Resposta } from '../shared/client/protocolo/eventos.ts';
@@ -96,6 +101,9 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const cargos = new Cargos(db, { salas });
   const canais = new Canais(db, { salas });
   Object.assign(salas, { cargos, canais });
+  const amigos = new Amigos(db);
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
+  const anexos = new Anexos(db, { raiz: pasta });
   const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
@@ -104,11 +112,13 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     now: agora,
   });
 
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes };
+
   const http = createServer();
   const io = criarTempoReal(http, config);
   const linhas: string[] = [];
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
-  const tempoReal = montarSocket({ io, contas, salas, canais, cargos, voz, transmissoes, config, log, agora });
+  const tempoReal = montarSocket({ ...servicos, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 
@@ -124,12 +134,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     porta: port,
     db,
     io,
-    salas,
-    canais,
-    cargos,
-    contas,
-    voz,
-    transmissoes,
+    ...servicos,
     tempoReal,
     linhas,
     pessoa,
@@ -145,6 +150,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     async fechar() {
       for (const socket of clientes) socket.close();
       await io.close();
+      rmSync(pasta, { recursive: true, force: true });
     },
   };
 }

@@ -1,7 +1,6 @@
 import { ehRegistro } from '../../shared/client/protocolo/campos.ts';
 import type { MusicaOuvindo, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
 import { cortar } from '../../shared/client/texto.ts';
-import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 
@@ -60,6 +59,13 @@ export function criarAtividades(base: Base, presenca: Presenca) {
       }),
     );
 
+  ouvir('sala:atividade', ({ data: { conta } }, { jogo }) =>
+    mudar(conta.id, () => guardar(jogos, conta.id, limpo(jogo, JOGO_MAX))),
+  );
+  ouvir('sala:ouvindo', ({ data: { conta } }, { musica }) =>
+    mudar(conta.id, () => guardar(musicas, conta.id, lerMusica(musica))),
+  );
+
   return {
     atividadesDaSala: (salaId: string) => naSala(salaId, jogoDe),
     ouvindoNaSala: (salaId: string) => naSala(salaId, musicaDe),
@@ -78,12 +84,6 @@ export function criarAtividades(base: Base, presenca: Presenca) {
     aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void {
       mudar(usuarioId, () => lembrarStatus(usuarioId, status));
       avisarPresencaDeTodoJeito(usuarioId);
-    },
-
-    ligarAtividades(conexao: Conexao): void {
-      const { id } = conexao.data.conta;
-      ouvir(conexao, 'sala:atividade', ({ jogo }) => mudar(id, () => guardar(jogos, id, limpo(jogo, JOGO_MAX))));
-      ouvir(conexao, 'sala:ouvindo', ({ musica }) => mudar(id, () => guardar(musicas, id, lerMusica(musica))));
     },
   };
 }

@@ -12,9 +12,9 @@ const DIGITANDO_CANAIS_MAX = 50;
 export type ContextoDoChat = Base & EntregaDeMensagens & { limites: Limites };
 
 /** Escrever, e tudo o que se faz com uma mensagem. */
-export function criarChat(contexto: ContextoDoChat) {
+export function ligarChat(contexto: ContextoDoChat) {
   const { salas, canais, amigos, limites, agora, ouvir, aoUsuario, paraOCanal } = contexto;
-  const { notificarMensagem, mostrarNoCanal, levarAConversa } = contexto;
+  const { notificarMensagem, mostrarNoCanal, levarAConversa, aoNovaMensagem } = contexto;
 
   /** Estar com a sala aberta não basta: a pessoa pode ter saído dela no meio do caminho. */
   const podeNaSala = (conexao: Conexao, salaId: string): boolean =>
@@ -26,130 +26,130 @@ export function criarChat(contexto: ContextoDoChat) {
     return !canalId || (canais?.podeAcessar(canalId, usuarioId) ?? true);
   }
 
-  function ligarChat(conexao: Conexao): void {
-    const { conta } = conexao.data;
-
-    /** O que toda mudança numa mensagem confere antes do serviço, nesta ordem. */
-    function alcancar(
-      { salaId, mensagemId }: { salaId: string; mensagemId: number },
-      balde: 'chat' | 'reacao',
-      devagar: string,
-    ): Resultado {
-      if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
-      if (!limites.temFicha(balde, conexao.id)) return falha(devagar);
-      return mensagemAcessivel(salaId, mensagemId, conta.id) ? { ok: true } : falha('Mensagem não encontrada.');
-    }
-
-    ouvir(conexao, 'chat:enviar', (pedido, depois) => {
-      const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
-      if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
-      if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
-      if (amigos?.dmBloqueada(salaId)) {
-        return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
-      }
-      const enviada = salas.enviarMensagem(salaId, conta.id, texto, anexoId, canalId, respostaId, {
-        enquete,
-        figurinhaId,
-      });
-      if (!enviada.ok) return enviada;
-      const { mensagem } = enviada;
-      mostrarNoCanal(salaId, mensagem);
-      levarAConversa(salaId, mensagem);
-      // A demora que se sente ao apertar Enter acaba aqui.
-      depois(() => notificarMensagem(salaId, mensagem));
-      return { ok: true, mensagem };
-    });
-
-    ouvir(conexao, 'dm:enviar', ({ usuarioId, texto }) => {
-      if (!amigos) return falha('Mensagens diretas indisponíveis.');
-      if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
-      const conversa = amigos.abrirDm(conta.id, usuarioId);
-      if (!conversa.ok) return conversa;
-      const { salaId } = conversa;
-      if (amigos.dmBloqueada(salaId)) return falha('Não é possível conversar com essa pessoa.');
-      const enviada = salas.enviarMensagem(salaId, conta.id, texto);
-      if (!enviada.ok) return enviada;
-      contexto.aoNovaMensagem(salaId, enviada.mensagem);
-      return { ok: true, salaId, mensagem: enviada.mensagem };
-    });
-
-    // A leitura pode chegar antes de a sala acabar de abrir, então só a participação conta.
-    ouvir(conexao, 'chat:lido', ({ salaId, canalId, mensagemId }) => {
-      if (!canalId || !salas.ehMembro(salaId, conta.id)) return;
-      const lida = salas.marcarLida(salaId, conta.id, canalId, mensagemId);
-      if (lida.ok) aoUsuario(conta.id, 'chat:lido', { salaId, canalId });
-    });
-
-    ouvir(conexao, 'chat:editar', (pedido) => {
-      const alcance = alcancar(pedido, 'chat', 'Devagar com as mensagens.');
-      if (!alcance.ok) return alcance;
-      const { salaId, mensagemId, texto } = pedido;
-      const editada = salas.editarMensagem(salaId, conta.id, mensagemId, texto);
-      if (!editada.ok) return editada;
-      const { mensagem, mudou } = editada;
-      if (mudou) paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
-      return { ok: true, mensagem };
-    });
-
-    ouvir(conexao, 'chat:apagar', (pedido) => {
-      const alcance = alcancar(pedido, 'chat', 'Devagar com as mensagens.');
-      if (!alcance.ok) return alcance;
-      const { salaId, mensagemId } = pedido;
-      const apagada = salas.apagarMensagem(salaId, conta.id, mensagemId);
-      if (!apagada.ok) return apagada;
-      const canalId = apagada.mensagem.canal_id;
-      paraOCanal(salaId, canalId).emit('chat:apagada', { salaId, canalId, mensagemId });
-      return { ok: true };
-    });
-
-    ouvir(conexao, 'chat:fixar', (pedido) => {
-      const alcance = alcancar(pedido, 'chat', 'Devagar.');
-      if (!alcance.ok) return alcance;
-      const { salaId, mensagemId, fixar } = pedido;
-      const fixada = salas.fixar(salaId, conta.id, mensagemId, fixar);
-      if (!fixada.ok) return fixada;
-      const { mensagem } = fixada;
-      paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
-      return { ok: true, mensagem };
-    });
-
-    ouvir(conexao, 'chat:votar', (pedido) => {
-      const alcance = alcancar(pedido, 'reacao', 'Calma aí com os votos.');
-      if (!alcance.ok) return alcance;
-      const { salaId, mensagemId, opcao } = pedido;
-      const votada = salas.votar(salaId, conta.id, mensagemId, opcao);
-      if (!votada.ok) return votada;
-      const { mensagem } = votada;
-      paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
-      return { ok: true };
-    });
-
-    ouvir(conexao, 'chat:reagir', (pedido) => {
-      const alcance = alcancar(pedido, 'reacao', 'Calma aí com as reações.');
-      if (!alcance.ok) return alcance;
-      const { salaId, mensagemId, emoji } = pedido;
-      const reagida = salas.reagir(salaId, conta.id, mensagemId, emoji);
-      if (!reagida.ok) return reagida;
-      const { mensagem, reacoes } = reagida;
-      const canalId = mensagem.canal_id;
-      paraOCanal(salaId, canalId).emit('chat:reacoes', { salaId, canalId, mensagemId, reacoes });
-      return { ok: true, reacoes };
-    });
-
-    const avisados = new Map<string, number>();
-    ouvir(conexao, 'chat:digitando', ({ salaId, canalId = null }) => {
-      const chave = canalId ?? salaId;
-      if (agora() - (avisados.get(chave) ?? Number.NEGATIVE_INFINITY) < DIGITANDO_INTERVALO_MS) return;
-      if (!podeNaSala(conexao, salaId)) return;
-      if (avisados.size > DIGITANDO_CANAIS_MAX) avisados.clear();
-      avisados.set(chave, agora());
-      if (canalId && canais && !canais.podeAcessar(canalId, conta.id)) return;
-      const usuario = { id: conta.id, usuario: conta.usuario };
-      paraOCanal(salaId, canalId, { menos: conexao.id }).emit('chat:digitando', { salaId, canalId, usuario });
-    });
-
-    ligarEncaminhamento(conexao, { ...contexto, mensagemAcessivel });
+  /** O que toda mudança numa mensagem confere antes do serviço, nesta ordem. */
+  function alcancar(
+    conexao: Conexao,
+    { salaId, mensagemId }: { salaId: string; mensagemId: number },
+    balde: 'chat' | 'reacao',
+    devagar: string,
+  ): Resultado {
+    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    if (!limites.temFicha(balde, conexao.id)) return falha(devagar);
+    const acessivel = mensagemAcessivel(salaId, mensagemId, conexao.data.conta.id);
+    return acessivel ? { ok: true } : falha('Mensagem não encontrada.');
   }
 
-  return { podeNaSala, ligarChat };
+  ouvir('chat:enviar', (conexao, pedido, depois) => {
+    const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
+    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+    if (amigos?.dmBloqueada(salaId)) {
+      return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
+    }
+    const eu = conexao.data.conta.id;
+    const extras = { enquete, figurinhaId };
+    const enviada = salas.enviarMensagem(salaId, eu, texto, anexoId, canalId, respostaId, extras);
+    if (!enviada.ok) return enviada;
+    const { mensagem } = enviada;
+    mostrarNoCanal(salaId, mensagem);
+    levarAConversa(salaId, mensagem);
+    // A demora que se sente ao apertar Enter acaba aqui.
+    depois(() => notificarMensagem(salaId, mensagem));
+    return { ok: true, mensagem };
+  });
+
+  ouvir('dm:enviar', (conexao, { usuarioId, texto }) => {
+    const eu = conexao.data.conta.id;
+    if (!amigos) return falha('Mensagens diretas indisponíveis.');
+    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+    const conversa = amigos.abrirDm(eu, usuarioId);
+    if (!conversa.ok) return conversa;
+    const { salaId } = conversa;
+    if (amigos.dmBloqueada(salaId)) return falha('Não é possível conversar com essa pessoa.');
+    const enviada = salas.enviarMensagem(salaId, eu, texto);
+    if (!enviada.ok) return enviada;
+    aoNovaMensagem(salaId, enviada.mensagem);
+    return { ok: true, salaId, mensagem: enviada.mensagem };
+  });
+
+  // A leitura pode chegar antes de a sala acabar de abrir, então só a participação conta.
+  ouvir('chat:lido', ({ data: { conta } }, { salaId, canalId, mensagemId }) => {
+    if (!canalId || !salas.ehMembro(salaId, conta.id)) return;
+    const lida = salas.marcarLida(salaId, conta.id, canalId, mensagemId);
+    if (lida.ok) aoUsuario(conta.id, 'chat:lido', { salaId, canalId });
+  });
+
+  ouvir('chat:editar', (conexao, pedido) => {
+    const alcance = alcancar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
+    if (!alcance.ok) return alcance;
+    const { salaId, mensagemId, texto } = pedido;
+    const editada = salas.editarMensagem(salaId, conexao.data.conta.id, mensagemId, texto);
+    if (!editada.ok) return editada;
+    const { mensagem, mudou } = editada;
+    if (mudou) paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
+    return { ok: true, mensagem };
+  });
+
+  ouvir('chat:apagar', (conexao, pedido) => {
+    const alcance = alcancar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
+    if (!alcance.ok) return alcance;
+    const { salaId, mensagemId } = pedido;
+    const apagada = salas.apagarMensagem(salaId, conexao.data.conta.id, mensagemId);
+    if (!apagada.ok) return apagada;
+    const canalId = apagada.mensagem.canal_id;
+    paraOCanal(salaId, canalId).emit('chat:apagada', { salaId, canalId, mensagemId });
+    return { ok: true };
+  });
+
+  ouvir('chat:fixar', (conexao, pedido) => {
+    const alcance = alcancar(conexao, pedido, 'chat', 'Devagar.');
+    if (!alcance.ok) return alcance;
+    const { salaId, mensagemId, fixar } = pedido;
+    const fixada = salas.fixar(salaId, conexao.data.conta.id, mensagemId, fixar);
+    if (!fixada.ok) return fixada;
+    const { mensagem } = fixada;
+    paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
+    return { ok: true, mensagem };
+  });
+
+  ouvir('chat:votar', (conexao, pedido) => {
+    const alcance = alcancar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
+    if (!alcance.ok) return alcance;
+    const { salaId, mensagemId, opcao } = pedido;
+    const votada = salas.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
+    if (!votada.ok) return votada;
+    const { mensagem } = votada;
+    paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
+    return { ok: true };
+  });
+
+  ouvir('chat:reagir', (conexao, pedido) => {
+    const alcance = alcancar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
+    if (!alcance.ok) return alcance;
+    const { salaId, mensagemId, emoji } = pedido;
+    const reagida = salas.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);
+    if (!reagida.ok) return reagida;
+    const { mensagem, reacoes } = reagida;
+    const canalId = mensagem.canal_id;
+    paraOCanal(salaId, canalId).emit('chat:reacoes', { salaId, canalId, mensagemId, reacoes });
+    return { ok: true, reacoes };
+  });
+
+  /** Por conexão, quando cada canal soube por último que ela digita. */
+  const avisados = new WeakMap<Conexao, Map<string, number>>();
+  ouvir('chat:digitando', (conexao, { salaId, canalId = null }) => {
+    const { id, usuario } = conexao.data.conta;
+    const chave = canalId ?? salaId;
+    const dela = avisados.get(conexao) ?? new Map<string, number>();
+    if (agora() - (dela.get(chave) ?? Number.NEGATIVE_INFINITY) < DIGITANDO_INTERVALO_MS) return;
+    if (!podeNaSala(conexao, salaId)) return;
+    if (dela.size > DIGITANDO_CANAIS_MAX) dela.clear();
+    avisados.set(conexao, dela.set(chave, agora()));
+    if (canalId && canais && !canais.podeAcessar(canalId, id)) return;
+    const aviso = { salaId, canalId, usuario: { id, usuario } };
+    paraOCanal(salaId, canalId, { menos: conexao.id }).emit('chat:digitando', aviso);
+  });
+
+  ligarEncaminhamento({ ...contexto, mensagemAcessivel });
+  return { podeNaSala };
 }

@@ -2,7 +2,6 @@ import { id, ler } from '../../shared/client/protocolo/campos.ts';
 import type { Mensagem } from '../../shared/client/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
 import type { ContextoDoChat } from './chat.ts';
-import type { Conexao } from './conexoes.ts';
 
 const DESTINOS_MAX = 5;
 
@@ -14,21 +13,24 @@ type Contexto = ContextoDoChat & {
 };
 
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
-export function ligarEncaminhamento(conexao: Conexao, contexto: Contexto): void {
+export function ligarEncaminhamento(contexto: Contexto): void {
   const { salas, amigos, anexos, limites, ouvir, mensagemAcessivel, aoNovaMensagem } = contexto;
-  const eu = conexao.data.conta.id;
 
-  function recusaDe(salaId: string): string | null {
+  function recusaDe(salaId: string, eu: string): string | null {
     if (!salas.ehMembro(salaId, eu)) return 'Destino não encontrado.';
     return amigos?.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
   }
 
-  function salaDe({ salaId, usuarioId }: { salaId?: string; usuarioId?: string }): Resultado<{ salaId: string }> {
+  function salaDe(
+    { salaId, usuarioId }: { salaId?: string; usuarioId?: string },
+    eu: string,
+  ): Resultado<{ salaId: string }> {
     if (!salaId && usuarioId && amigos) return amigos.abrirDm(eu, usuarioId);
     return { ok: true, salaId: salaId ?? '' };
   }
 
-  ouvir(conexao, 'chat:encaminhar', async (pedido) => {
+  ouvir('chat:encaminhar', async (conexao, pedido) => {
+    const eu = conexao.data.conta.id;
     const original = salas.ehMembro(pedido.salaId, eu) && salas.mensagemDaSala(pedido.salaId, pedido.mensagemId);
     if (!original || !mensagemAcessivel(pedido.salaId, original.id, eu)) return falha('Mensagem não encontrada.');
     const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
@@ -40,16 +42,16 @@ export function ligarEncaminhamento(conexao: Conexao, contexto: Contexto): void 
     if (!original.texto && !arquivo) return falha('O arquivo dessa mensagem já expirou.');
 
     const levar = async (paraOnde: (typeof destinos)[number]): Promise<Resultado<{ mensagem: Mensagem }>> => {
-      const achada = salaDe(paraOnde);
+      const achada = salaDe(paraOnde, eu);
       if (!achada.ok) return achada;
       const { salaId } = achada;
-      const recusa = recusaDe(salaId);
+      const recusa = recusaDe(salaId, eu);
       if (recusa) return falha(recusa);
 
       const copia = arquivo && (await anexos?.copiarPara(arquivo, salaId, eu));
       if (copia && !copia.ok && !original.texto) return copia;
       // Copiar um arquivo grande demora, e a pessoa pode ter sido removida ou bloqueada enquanto isso.
-      const recusaDepois = copia && recusaDe(salaId);
+      const recusaDepois = copia && recusaDe(salaId, eu);
       if (recusaDepois) return falha(recusaDepois);
       const anexoId = copia?.ok ? copia.anexo.id : null;
       return salas.enviarMensagem(salaId, eu, original.texto, anexoId, paraOnde.canalId, null, { encaminhada: true });

@@ -8,6 +8,7 @@ type Promessa<T> = T | Promise<T>;
 type Devolvido<Nome extends NomeDePedido> = Promessa<Nome extends keyof Respostas ? Respostas[Nome] : void>;
 /** `depois` guarda o que quem pediu não precisa esperar. */
 type Tratador<Nome extends NomeDePedido> = (
+  conexao: Conexao,
   pedido: Pedido<Nome>,
   depois: (tarefa: () => unknown) => void,
 ) => Devolvido<Nome>;
@@ -27,8 +28,11 @@ export function criarFunil(log: Log) {
     }
   }
 
-  function ouvir<Nome extends NomeDePedido>(conexao: Conexao, evento: Nome, tratar: Tratador<Nome>): void {
-    conexao.on(evento as string, (...recebidos: unknown[]) => {
+  /** Cada tratador existe uma vez só, e não uma por conexão: são milhares de conexões paradas. */
+  const tratadores = new Map<string, (conexao: Conexao, recebidos: readonly unknown[]) => void>();
+
+  function ouvir<Nome extends NomeDePedido>(evento: Nome, tratar: Tratador<Nome>): void {
+    tratadores.set(evento, (conexao, recebidos) => {
       const ultimo = recebidos.at(-1);
       const responder = typeof ultimo === 'function' ? ultimo : () => {};
       const posteriores: (() => unknown)[] = [];
@@ -42,7 +46,7 @@ export function criarFunil(log: Log) {
       };
       try {
         const pedido = ler(pedidos[evento], recebidos[0]) as Pedido<Nome>;
-        const resposta = tratar(pedido, (tarefa) => posteriores.push(tarefa));
+        const resposta = tratar(conexao, pedido, (tarefa) => posteriores.push(tarefa));
         // Sem esperar o que já está pronto: os avisos de um pedido não se misturam com os do seguinte.
         if (resposta instanceof Promise) resposta.then(terminar).catch(recusar);
         else terminar(resposta);
@@ -52,7 +56,11 @@ export function criarFunil(log: Log) {
     });
   }
 
-  return { ouvir, tentar };
+  function escutar(conexao: Conexao): void {
+    conexao.onAny((evento: string, ...recebidos: unknown[]) => tratadores.get(evento)?.(conexao, recebidos));
+  }
+
+  return { ouvir, escutar, tentar };
 }
 
 export type Funil = ReturnType<typeof criarFunil>;

@@ -1,8 +1,9 @@
+import { falha } from '../../shared/client/protocolo/resultado.ts';
 import { aCada } from '../../shared/relogio.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { criarAtividades } from './atividades.ts';
 import { criarAvisosDeVoz } from './avisos-de-voz.ts';
-import { criarChat } from './chat.ts';
+import { ligarChat } from './chat.ts';
 import { type Conexao, Conexoes, nomeDaSala, quarto } from './conexoes.ts';
 import type { Base, OpcoesDoTempoReal } from './contexto.ts';
 import { guardarEntrada } from './entrada.ts';
@@ -14,8 +15,8 @@ import { criarEntregaDeMensagens } from './mensagens.ts';
 import { criarPerfilAoVivo } from './perfil.ts';
 import { criarPresenca } from './presenca.ts';
 import { criarSaida } from './saida.ts';
-import { criarTransmissoes } from './transmissoes.ts';
-import { criarVoz } from './voz.ts';
+import { ligarTransmissoes } from './transmissoes.ts';
+import { ligarVoz } from './voz.ts';
 
 const COLETA_MS = 15_000;
 const EXPERIENCIA_MS = 60_000;
@@ -29,39 +30,41 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, presenca);
   const mensagens = criarEntregaDeMensagens(base);
-  const chat = criarChat({ ...base, ...mensagens, limites });
+  const chat = ligarChat({ ...base, ...mensagens, limites });
   const avisosDeVoz = criarAvisosDeVoz(base, presenca);
-  const telas = criarTransmissoes({ ...base, ...avisosDeVoz, limites, podeNaSala: chat.podeNaSala });
+  const telas = ligarTransmissoes({ ...base, ...avisosDeVoz, limites, podeNaSala: chat.podeNaSala });
   const contextoDaVoz = { ...base, ...presenca, ...avisosDeVoz, ...telas, limites };
-  const voz = criarVoz(contextoDaVoz);
+  const voz = ligarVoz(contextoDaVoz);
   const saida = criarSaida({ ...contextoDaVoz, ...atividades, ...voz });
   const aoMudarPerfil = criarPerfilAoVivo(base);
   const experiencia = criarExperiencia(base, aoMudarPerfil);
-  const { ouvir, tentar } = base;
+  const { ouvir, escutar, tentar } = base;
   let trocandoDeVersao = false;
 
-  function ligarSalas(conexao: Conexao): void {
+  ouvir('sala:entrar', (conexao, { salaId }) => {
     const { id } = conexao.data.conta;
-    ouvir(conexao, 'sala:entrar', ({ salaId }) => {
-      if (!salas.ehMembro(salaId, id)) return { ok: false, erro: 'Sala não encontrada.' };
-      conexao.join(nomeDaSala(salaId));
-      presenca.avisarPresenca(salaId);
-      atividades.mostrarDeNovo(id);
-      return {
-        ok: true,
-        ...presenca.presencasDaSala(salaId),
-        transmissoes: transmissoes.daSala(salaId),
-        atividades: atividades.atividadesDaSala(salaId),
-        ouvindo: atividades.ouvindoNaSala(salaId),
-      };
-    });
-    // A voz e as transmissões seguem com outra sala na tela.
-    ouvir(conexao, 'sala:sair', ({ salaId }) => {
-      if (!conexao.rooms.has(nomeDaSala(salaId))) return;
-      conexao.leave(nomeDaSala(salaId));
-      presenca.avisarPresenca(salaId);
-    });
-  }
+    if (!salas.ehMembro(salaId, id)) return falha('Sala não encontrada.');
+    conexao.join(nomeDaSala(salaId));
+    const presencas = presenca.presencasDaSala(salaId);
+    // Abrir uma sala não pode denunciar quem está invisível.
+    if (presenca.estaOnline(id)) presenca.avisarPresenca(salaId);
+    else conexao.emit('sala:presenca', { salaId, ...presencas });
+    atividades.mostrarDeNovo(id);
+    return {
+      ok: true,
+      ...presencas,
+      transmissoes: transmissoes.daSala(salaId),
+      atividades: atividades.atividadesDaSala(salaId),
+      ouvindo: atividades.ouvindoNaSala(salaId),
+    };
+  });
+
+  // A voz e as transmissões seguem com outra sala na tela.
+  ouvir('sala:sair', (conexao, { salaId }) => {
+    if (!conexao.rooms.has(nomeDaSala(salaId))) return;
+    conexao.leave(nomeDaSala(salaId));
+    if (presenca.estaOnline(conexao.data.conta.id)) presenca.avisarPresenca(salaId);
+  });
 
   /**
    * Depois de uma troca de rede, a conexão antiga da página ainda parece viva por um tempo, e seguraria o lugar
@@ -86,12 +89,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
       presenca.avisarPresencaDeTodoJeito(id);
     }
     conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha });
-
-    ligarSalas(conexao);
-    chat.ligarChat(conexao);
-    telas.ligarTransmissoes(conexao);
-    voz.ligarVoz(conexao);
-    atividades.ligarAtividades(conexao);
+    escutar(conexao);
   }
 
   guardarEntrada(io, contas, log);

@@ -43,12 +43,22 @@ export function criarPresenca(base: Base) {
     }),
   );
 
-  /** A quem tem direito de saber: amigos, salas abertas e os outros aparelhos da própria pessoa. */
+  /** Como cada pessoa foi vista por último; quem não está aqui foi visto fora. */
+  const vistos = new Map<string, StatusDePresenca>();
+
+  /**
+   * A quem tem direito de saber: amigos, salas abertas e os outros aparelhos da própria pessoa. Quando nada mudou
+   * para os outros eles não ouvem nada, ou o aviso contaria que alguém invisível acaba de chegar.
+   */
   function avisarPresencaDeTodoJeito(usuarioId: string): void {
     const status = statusVisivel(usuarioId);
-    const amigosDela = amigos?.idsDosAmigos(usuarioId) ?? [];
-    paraUsuarios(amigosDela).emit('amigos:presenca', { usuarioId, status, online: status !== 'offline' });
-    for (const salaId of salas.idsDasSalasDoUsuario(usuarioId)) avisarPresenca(salaId);
+    if (status !== (vistos.get(usuarioId) ?? 'offline')) {
+      const amigosDela = amigos?.idsDosAmigos(usuarioId) ?? [];
+      paraUsuarios(amigosDela).emit('amigos:presenca', { usuarioId, status, online: status !== 'offline' });
+      for (const salaId of salas.idsDasSalasDoUsuario(usuarioId)) avisarPresenca(salaId);
+      if (status === 'offline') vistos.delete(usuarioId);
+      else vistos.set(usuarioId, status);
+    }
     aoUsuario(usuarioId, 'perfil:status', { status: escolhidos.get(usuarioId) ?? 'online' });
   }
 

@@ -7,13 +7,14 @@ type Contexto = ContextoDaVoz & VozDoTempoReal & Atividades;
 /** Quando uma conexão se fecha, e quando alguém deixa de ter direito ao que ouvia. */
 export function criarSaida(contexto: Contexto) {
   const { io, voz, conexoes, limites, config, tentar, paraUsuarios } = contexto;
-  const { avisarPresenca, avisarPresencaDeTodoJeito, esquecerStatus, esquecerAtividades } = contexto;
+  const { estaOnline, avisarPresenca, avisarPresencaDeTodoJeito, esquecerStatus, esquecerAtividades } = contexto;
   const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, tirarDaVoz, aoExcluirCanal } = contexto;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
     const { id } = conexao.data.conta;
-    const abertas = salasAbertas(conexao);
+    // As salas de quem estava invisível não ouvem que ele se foi.
+    const abertas = estaOnline(id) ? salasAbertas(conexao) : [];
     const comTransmissao = new Set(abertas);
 
     tentar('saída da voz', () => {

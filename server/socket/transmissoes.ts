@@ -12,7 +12,7 @@ type PodeNaSala = (conexao: Conexao, salaId: string) => boolean;
 const espectador = ({ id, usuario, cor }: PessoaConectada) => ({ id, usuario, cor });
 
 /** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
-export function criarTransmissoes(contexto: ContextoDasTransmissoes) {
+export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
   const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = contexto;
   const { ouvir, aConexao, aoMudarSala, aoUsuario, podeNaSala, avisarVoz } = contexto;
 
@@ -103,83 +103,83 @@ export function criarTransmissoes(contexto: ContextoDasTransmissoes) {
     }
   }
 
-  function ligarTransmissoes(conexao: Conexao): void {
+  ouvir('stream:iniciar', (conexao, { salaId, titulo, fonte, tipo }) => {
     const { conta } = conexao.data;
+    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    const participante = voz.participanteDoSocket(conexao.id);
+    if (participante?.salaId !== salaId) {
+      return falha('Entre num canal de voz para transmitir.', { precisaVoz: true });
+    }
+    const { canalId } = participante;
+    const pedido = { salaId, canalId, usuarioId: conta.id, titulo: titulo || conta.usuario, fonte, tipo };
+    const iniciada = transmissoes.iniciar(conexao.id, pedido);
+    if (!iniciada.ok) return iniciada;
+    const { transmissao } = iniciada;
+    const camera = transmissao.tipo === 'camera';
+    log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
+    avisarTransmissoes(salaId);
+    const outro = camera ? undefined : amigos?.outroDaDm(salaId, conta.id);
+    const de = outro && amigos?.usuarioPublico(conta.id);
+    if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
+    return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
+  });
 
-    ouvir(conexao, 'stream:iniciar', ({ salaId, titulo, fonte, tipo }) => {
-      if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
-      const participante = voz.participanteDoSocket(conexao.id);
-      if (participante?.salaId !== salaId) {
-        return falha('Entre num canal de voz para transmitir.', { precisaVoz: true });
-      }
-      const { canalId } = participante;
-      const pedido = { salaId, canalId, usuarioId: conta.id, titulo: titulo || conta.usuario, fonte, tipo };
-      const iniciada = transmissoes.iniciar(conexao.id, pedido);
-      if (!iniciada.ok) return iniciada;
-      const { transmissao } = iniciada;
-      const camera = transmissao.tipo === 'camera';
-      log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
-      avisarTransmissoes(salaId);
-      const outro = camera ? undefined : amigos?.outroDaDm(salaId, conta.id);
-      const de = outro && amigos?.usuarioPublico(conta.id);
-      if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
-      return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
-    });
+  ouvir('stream:retomar', (conexao, { id, tokenRetomada }) => {
+    const { conta } = conexao.data;
+    if (!transmissoes.buscar(id)) {
+      const herdada = herdarTransmissao?.(id, conta.id);
+      if (herdada) transmissoes.importar(herdada);
+    }
+    const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
+    if (!retomada.ok) return retomada;
+    const { transmissao } = retomada;
+    conexao.join(nomeDaSala(transmissao.salaId));
+    if (religarQuemEspera(transmissao)) avisarMudanca(transmissao);
+    else avisarTransmissoes(transmissao.salaId);
+    for (const socketId of transmissao.espectadores.keys()) religar(transmissao, socketId);
+    return { ok: true, transmissao: transmissoes.publica(transmissao) };
+  });
 
-    ouvir(conexao, 'stream:retomar', ({ id, tokenRetomada }) => {
-      if (!transmissoes.buscar(id)) {
-        const herdada = herdarTransmissao?.(id, conta.id);
-        if (herdada) transmissoes.importar(herdada);
-      }
-      const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
-      if (!retomada.ok) return retomada;
-      const { transmissao } = retomada;
-      conexao.join(nomeDaSala(transmissao.salaId));
-      if (religarQuemEspera(transmissao)) avisarMudanca(transmissao);
-      else avisarTransmissoes(transmissao.salaId);
-      for (const socketId of transmissao.espectadores.keys()) religar(transmissao, socketId);
-      return { ok: true, transmissao: transmissoes.publica(transmissao) };
-    });
+  ouvir('stream:assistir', (conexao, { id }) => {
+    const { conta } = conexao.data;
+    const alvo = transmissoes.buscar(id);
+    if (
+      alvo?.canalId &&
+      salas.ehMembro(alvo.salaId, conta.id) &&
+      canais?.podeAcessar(alvo.canalId, conta.id) === false
+    ) {
+      return falha('Você não tem acesso a esse canal.');
+    }
+    const assistida = transmissoes.assistir(id, conexao.id, conta.id);
+    if (!assistida.ok) return assistida;
+    const { transmissao } = assistida;
+    const hostSocket = transmissao.hostSocket ?? '';
+    const aviso = { id, socketEspectador: conexao.id, usuario: espectador(conta) };
+    aConexao(hostSocket).emit('stream:espectador-entrou', aviso);
+    avisarMudanca(transmissao);
+    return { ok: true, transmissao: transmissoes.publica(transmissao), hostSocket };
+  });
 
-    ouvir(conexao, 'stream:assistir', ({ id }) => {
-      const alvo = transmissoes.buscar(id);
-      if (
-        alvo?.canalId &&
-        salas.ehMembro(alvo.salaId, conta.id) &&
-        canais?.podeAcessar(alvo.canalId, conta.id) === false
-      ) {
-        return falha('Você não tem acesso a esse canal.');
-      }
-      const assistida = transmissoes.assistir(id, conexao.id, conta.id);
-      if (!assistida.ok) return assistida;
-      const { transmissao } = assistida;
-      const hostSocket = transmissao.hostSocket ?? '';
-      const aviso = { id, socketEspectador: conexao.id, usuario: espectador(conta) };
-      aConexao(hostSocket).emit('stream:espectador-entrou', aviso);
-      avisarMudanca(transmissao);
-      return { ok: true, transmissao: transmissoes.publica(transmissao), hostSocket };
-    });
+  ouvir('stream:parar', (conexao, { id }) => {
+    const transmissao = transmissoes.pararDeAssistir(id, conexao.id);
+    if (!transmissao) return;
+    avisarEspectadorSaiu(transmissao, conexao.id);
+    avisarMudanca(transmissao);
+  });
 
-    ouvir(conexao, 'stream:parar', ({ id }) => {
-      const transmissao = transmissoes.pararDeAssistir(id, conexao.id);
-      if (!transmissao) return;
-      avisarEspectadorSaiu(transmissao, conexao.id);
-      avisarMudanca(transmissao);
-    });
+  ouvir('stream:encerrar', (conexao, { id }) => {
+    const transmissao = transmissoes.encerrar(id, conexao.id);
+    if (!transmissao) return;
+    avisarFim(transmissao);
+    avisarMudanca(transmissao);
+  });
 
-    ouvir(conexao, 'stream:encerrar', ({ id }) => {
-      const transmissao = transmissoes.encerrar(id, conexao.id);
-      if (!transmissao) return;
-      avisarFim(transmissao);
-      avisarMudanca(transmissao);
-    });
-
-    ouvir(conexao, 'signal', ({ para, dados }) => {
-      if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id)) return;
-      if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
-      else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
-    });
-  }
+  ouvir('signal', (conexao, { para, dados }) => {
+    const { conta } = conexao.data;
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id)) return;
+    if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
+    else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
+  });
 
   return {
     avisarTransmissoes,
@@ -188,8 +188,7 @@ export function criarTransmissoes(contexto: ContextoDasTransmissoes) {
     religarEspectador,
     soltarTransmissoes,
     encerrarVencidas,
-    ligarTransmissoes,
   };
 }
 
-export type TransmissoesDoTempoReal = ReturnType<typeof criarTransmissoes>;
+export type TransmissoesDoTempoReal = ReturnType<typeof ligarTransmissoes>;

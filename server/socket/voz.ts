@@ -13,7 +13,7 @@ export type ContextoDaVoz = Base & AvisosDeVoz & Presenca & TransmissoesDoTempoR
 type Fim = Omit<Avisos['voz:fim'], 'canalId'>;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
-export function criarVoz(contexto: ContextoDaVoz) {
+export function ligarVoz(contexto: ContextoDaVoz) {
   const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = contexto;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz, avisarTransmissoes, avisarPresencaDeTodoJeito } = contexto;
   const { largarTransmissoes, encerrarTransmissoesDaVoz, religarEspectador } = contexto;
@@ -46,124 +46,127 @@ export function criarVoz(contexto: ContextoDaVoz) {
     log('info', 'canal de voz excluído com gente dentro', { canalId, quantos: removidos.length });
   }
 
-  function ligarVoz(conexao: Conexao): void {
+  ouvir('voz:entrar', (conexao, { canalId, retomar, mudo, surdo }) => {
     const { conta } = conexao.data;
+    const anterior = voz.participanteDoSocket(conexao.id);
+    const entrada = voz.entrar(conexao.id, { canalId, usuario: conta, retomar, mudo, surdo });
+    if (!entrada.ok) return entrada;
+    const { canal, jaPresentes, substituidos } = entrada;
+    const salaId = canal.sala_id;
 
-    ouvir(conexao, 'voz:entrar', ({ canalId, retomar, mudo, surdo }) => {
-      const anterior = voz.participanteDoSocket(conexao.id);
-      const entrada = voz.entrar(conexao.id, { canalId, usuario: conta, retomar, mudo, surdo });
-      if (!entrada.ok) return entrada;
-      const { canal, jaPresentes, substituidos } = entrada;
-      const salaId = canal.sala_id;
-
-      if (anterior && anterior.canalId !== canal.id) encerrarTransmissoesDaVoz(anterior);
-      // Entrar é dar sinal de vida.
-      if (anterior?.afk || substituidos.some(({ afk }) => afk)) avisarPresencaDeTodoJeito(conta.id);
-      for (const outroAparelho of substituidos) {
-        despedir(outroAparelho, { motivo: 'outro-aparelho' });
-        log('info', 'voz assumida por outro aparelho', { por: conta.usuario });
-      }
-      log('info', 'entrou na voz', { canal: canal.nome, por: conta.usuario });
-
-      const eu = voz.participanteDoSocket(conexao.id);
-      const participante = {
-        socketId: conexao.id,
-        usuarioId: conta.id,
-        usuario: conta.usuario,
-        cor: conta.cor,
-        avatar: conta.avatar,
-        mudo: eu?.mudo ?? mudo,
-        surdo: eu?.surdo ?? surdo,
-      };
-      // Quem já estava espera a oferta de quem chega.
-      for (const { socketId } of jaPresentes) {
-        aConexao(socketId).emit('voz:entrou', { canalId: canal.id, participante });
-      }
-      avisarVoz(canal.id, salaId);
-      religarEspectador(conexao, canal.id);
-      if (salas.ehDm(salaId)) aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
-      return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
-    });
-
-    ouvir(conexao, 'voz:sair', () => tirarDaVoz(conexao.id));
-
-    ouvir(conexao, 'voz:estado', (estado) => {
-      const parada = voz.estaAfk(conta.id);
-      const participante = voz.definirEstado(conexao.id, estado);
-      if (!participante) return;
-      avisarVoz(participante.canalId, participante.salaId);
-      if (voz.estaAfk(conta.id) !== parada) avisarPresencaDeTodoJeito(conta.id);
-    });
-
-    /** Mover a si mesma a pessoa sempre pode. */
-    function podeMover(salaId: string, alvoId: string): Resultado {
-      if (!cargos || !salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
-      if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
-      if (alvoId === conta.id) return { ok: true };
-      if (!cargos.pode(salaId, conta.id, 'mover_membros')) {
-        return falha('Você não tem permissão para mover membros.');
-      }
-      if (!cargos.acimaDe(salaId, conta.id, alvoId)) {
-        return falha('Essa pessoa está acima (ou no mesmo nível) de você.');
-      }
-      return { ok: true };
+    if (anterior && anterior.canalId !== canal.id) encerrarTransmissoesDaVoz(anterior);
+    // Entrar é dar sinal de vida.
+    if (anterior?.afk || substituidos.some(({ afk }) => afk)) avisarPresencaDeTodoJeito(conta.id);
+    for (const outroAparelho of substituidos) {
+      despedir(outroAparelho, { motivo: 'outro-aparelho' });
+      log('info', 'voz assumida por outro aparelho', { por: conta.usuario });
     }
+    log('info', 'entrou na voz', { canal: canal.nome, por: conta.usuario });
 
-    ouvir(conexao, 'voz:mover', ({ salaId, usuarioId, canalId }) => {
-      const guarda = podeMover(salaId, usuarioId);
-      if (!guarda.ok) return guarda;
-      if (bot.eh(usuarioId)) return falha('O Bot de Música não está na voz.');
-      const aparelhos = voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
-      if (aparelhos.length === 0) return falha('Essa pessoa não está na voz desta sala.');
-      const por = conta.usuario;
-      if (canalId === undefined) {
-        for (const { socketId } of aparelhos) tirarDaVoz(socketId, { motivo: 'desconectado', por });
-        return { ok: true };
-      }
-      const canal = canais?.buscar(canalId);
-      if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
-      const { id, nome, sala_id, tipo } = canal;
-      // A página da pessoa sai e entra sozinha, com os direitos dela.
-      for (const aparelho of aparelhos) {
-        if (aparelho.canalId !== id) {
-          aConexao(aparelho.socketId).emit('voz:mover', { canal: { id, nome, sala_id, tipo }, por });
-        }
-      }
-      return { ok: true };
-    });
+    const eu = voz.participanteDoSocket(conexao.id);
+    const participante = {
+      socketId: conexao.id,
+      usuarioId: conta.id,
+      usuario: conta.usuario,
+      cor: conta.cor,
+      avatar: conta.avatar,
+      mudo: eu?.mudo ?? mudo,
+      surdo: eu?.surdo ?? surdo,
+    };
+    // Quem já estava espera a oferta de quem chega.
+    for (const { socketId } of jaPresentes) {
+      aConexao(socketId).emit('voz:entrou', { canalId: canal.id, participante });
+    }
+    avisarVoz(canal.id, salaId);
+    religarEspectador(conexao, canal.id);
+    if (salas.ehDm(salaId)) aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
+    return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
+  });
 
-    ouvir(conexao, 'voz:sinal', ({ para, dados }) => {
-      if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id) || bot.ehSocket(para)) return;
-      if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
-      else log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
-    });
+  ouvir('voz:sair', (conexao) => tirarDaVoz(conexao.id));
 
-    ouvir(conexao, 'som:tocar', () => falha('Sons indisponíveis.'));
+  ouvir('voz:estado', (conexao, estado) => {
+    const { conta } = conexao.data;
+    const parada = voz.estaAfk(conta.id);
+    const participante = voz.definirEstado(conexao.id, estado);
+    if (!participante) return;
+    avisarVoz(participante.canalId, participante.salaId);
+    if (voz.estaAfk(conta.id) !== parada) avisarPresencaDeTodoJeito(conta.id);
+  });
 
-    ouvir(conexao, 'dm:chamar', ({ salaId }) => {
-      const outro = amigos?.outroDaDm(salaId, conta.id);
-      if (!outro) return falha('Conversa não encontrada.');
-      if (amigos?.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
-      if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
-      const participante = voz.participanteDoSocket(conexao.id);
-      if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
-      const { canalId } = participante;
-      if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
-      const de = amigos?.usuarioPublico(conta.id);
-      if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
-      return { ok: true };
-    });
-
-    ouvir(conexao, 'dm:recusar', ({ salaId, perdida }) => {
-      const outro = amigos?.outroDaDm(salaId, conta.id);
-      const por = outro && amigos?.usuarioPublico(conta.id);
-      if (!por) return;
-      aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
-      aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
-    });
+  /** Mover a si mesma a pessoa sempre pode. */
+  function podeMover(conexao: Conexao, salaId: string, alvoId: string): Resultado {
+    const { conta } = conexao.data;
+    if (!cargos || !salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
+    if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
+    if (alvoId === conta.id) return { ok: true };
+    if (!cargos.pode(salaId, conta.id, 'mover_membros')) {
+      return falha('Você não tem permissão para mover membros.');
+    }
+    if (!cargos.acimaDe(salaId, conta.id, alvoId)) {
+      return falha('Essa pessoa está acima (ou no mesmo nível) de você.');
+    }
+    return { ok: true };
   }
 
-  return { tirarDaVoz, aoExcluirCanal, ligarVoz };
+  ouvir('voz:mover', (conexao, { salaId, usuarioId, canalId }) => {
+    const { conta } = conexao.data;
+    const guarda = podeMover(conexao, salaId, usuarioId);
+    if (!guarda.ok) return guarda;
+    if (bot.eh(usuarioId)) return falha('O Bot de Música não está na voz.');
+    const aparelhos = voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
+    if (aparelhos.length === 0) return falha('Essa pessoa não está na voz desta sala.');
+    const por = conta.usuario;
+    if (canalId === undefined) {
+      for (const { socketId } of aparelhos) tirarDaVoz(socketId, { motivo: 'desconectado', por });
+      return { ok: true };
+    }
+    const canal = canais?.buscar(canalId);
+    if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
+    const { id, nome, sala_id, tipo } = canal;
+    // A página da pessoa sai e entra sozinha, com os direitos dela.
+    for (const aparelho of aparelhos) {
+      if (aparelho.canalId !== id) {
+        aConexao(aparelho.socketId).emit('voz:mover', { canal: { id, nome, sala_id, tipo }, por });
+      }
+    }
+    return { ok: true };
+  });
+
+  ouvir('voz:sinal', (conexao, { para, dados }) => {
+    const { conta } = conexao.data;
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id) || bot.ehSocket(para)) return;
+    if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
+    else log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
+  });
+
+  ouvir('som:tocar', () => falha('Sons indisponíveis.'));
+
+  ouvir('dm:chamar', (conexao, { salaId }) => {
+    const { conta } = conexao.data;
+    const outro = amigos?.outroDaDm(salaId, conta.id);
+    if (!outro) return falha('Conversa não encontrada.');
+    if (amigos?.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
+    if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
+    const participante = voz.participanteDoSocket(conexao.id);
+    if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
+    const { canalId } = participante;
+    if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
+    const de = amigos?.usuarioPublico(conta.id);
+    if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
+    return { ok: true };
+  });
+
+  ouvir('dm:recusar', (conexao, { salaId, perdida }) => {
+    const { conta } = conexao.data;
+    const outro = amigos?.outroDaDm(salaId, conta.id);
+    const por = outro && amigos?.usuarioPublico(conta.id);
+    if (!por) return;
+    aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
+    aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
+  });
+
+  return { tirarDaVoz, aoExcluirCanal };
 }
 
-export type VozDoTempoReal = ReturnType<typeof criarVoz>;
+export type VozDoTempoReal = ReturnType<typeof ligarVoz>;

@@ -1,0 +1,148 @@
+import { writeFileSync } from 'node:fs';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Cliente, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
+
+let tr: TempoRealDeTeste;
+beforeEach(async () => {
+  tr = await subirTempoReal();
+});
+afterEach(() => tr.fechar());
+
+async function amigas() {
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  tr.amigos.pedirPorId('ana', 'bia');
+  tr.amigos.aceitar('bia', 'ana');
+  const aberta = tr.amigos.abrirDm('ana', 'bia');
+  if (!aberta.ok) throw new Error(aberta.erro);
+  const { salaId } = aberta;
+  const voz = tr.canais.listar(salaId).find(({ tipo }) => tipo === 'voz')?.id ?? '';
+  for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId });
+  await Promise.all([ana.ouviu(), bia.ouviu()]);
+  return { ana, bia, salaId, voz };
+}
+
+const semPresenca = async (quem: Cliente) =>
+  (await quem.nomes()).filter((nome) => !['sala:presenca', 'voz:estado'].includes(nome));
+
+test('uma mensagem direta chega às duas pessoas em qualquer tela, até alguém bloquear', async () => {
+  const { ana, bia, salaId } = await amigas();
+  const celular = await tr.ligar('ana');
+  await Promise.all([celular, ana, bia].map((quem) => quem.ouviu()));
+
+  expect(tr.amigos.listarDms('bia')).toEqual([]);
+  expect(await bia.pedir('dm:enviar', { usuarioId: 'ana', texto: 'oi' })).toMatchObject({ ok: true, salaId });
+  expect(await semPresenca(celular)).toEqual(['notif:mensagem', 'dm:mensagem']);
+  expect(await semPresenca(bia)).toEqual(['chat:mensagem', 'dm:mensagem']);
+  tr.amigos.fecharDm(salaId, 'bia');
+  expect(await ana.pedir('chat:enviar', { salaId, texto: 'olá' })).toMatchObject({ ok: true });
+  expect(await semPresenca(bia)).toEqual(['chat:mensagem', 'dm:mensagem', 'notif:mensagem']);
+  expect(tr.amigos.listarDms('bia')).toHaveLength(1);
+
+  const pedido = { salaId, mensagemId: 1 };
+  tr.amigos.bloquear('bia', 'ana');
+  const recusas = [
+    await ana.pedir('chat:enviar', { salaId, texto: 'x' }),
+    await ana.pedir('dm:enviar', { usuarioId: 'bia', texto: 'x' }),
+    await ana.pedir('dm:chamar', { salaId }),
+    await ana.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId }] }),
+  ];
+  expect(recusas.map((recusa) => !recusa.ok && recusa.erro)).toEqual([
+    'Sua mensagem não pôde ser entregue: vocês não podem conversar agora.',
+    'Não é possível conversar com essa pessoa.',
+    'Não é possível ligar para essa pessoa.',
+    'Vocês não podem conversar agora.',
+  ]);
+});
+
+test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alguém atende, recusa ou sai', async () => {
+  const { ana, bia, salaId, voz } = await amigas();
+  const celular = await tr.ligar('bia');
+  const tela = await tr.ligar('caio');
+  expect(await ana.pedir('dm:chamar', { salaId })).toMatchObject({ erro: 'Entre na chamada antes de ligar.' });
+  expect(await tela.pedir('dm:chamar', { salaId })).toMatchObject({ erro: 'Conversa não encontrada.' });
+  await ana.pedir('voz:entrar', { canalId: voz });
+  await Promise.all([ana, bia, celular].map((quem) => quem.ouviu()));
+
+  expect(await ana.pedir('dm:chamar', { salaId })).toEqual({ ok: true });
+  expect(await celular.ouviuDe('dm:chamada')).toMatchObject([{ salaId, canalId: voz, de: { id: 'ana' } }]);
+  celular.socket.emit('dm:recusar', { salaId, perdida: true });
+  tela.socket.emit('dm:recusar', { salaId });
+  await Promise.all([celular.ouviu(), tela.ouviu()]);
+  expect(await ana.ouviuDe('dm:recusada')).toMatchObject([{ por: { id: 'bia' }, perdida: true }]);
+  expect(await semPresenca(bia)).toEqual(['dm:chamada', 'dm:chamada-fim']);
+
+  await bia.pedir('voz:entrar', { canalId: voz });
+  expect(await semPresenca(celular)).toEqual(['dm:chamada-fim']);
+  expect(await ana.pedir('dm:chamar', { salaId })).toEqual({ ok: true, jaEsta: true });
+  await ana.ouviu();
+  await ana.pedir('stream:iniciar', { salaId, tipo: 'camera' });
+  await ana.pedir('stream:iniciar', { salaId });
+  expect(await celular.ouviuDe('dm:transmissao')).toMatchObject([{ salaId, de: { id: 'ana' } }]);
+
+  bia.socket.emit('voz:sair');
+  await bia.ouviu();
+  expect(await semPresenca(celular)).toEqual([]);
+  await ana.ouviu();
+  ana.socket.emit('voz:sair');
+  expect(await ana.ouviuDe('dm:chamada-fim')).toEqual([{ salaId }]);
+  // O número de pessoas em voz é coisa de sala, não de conversa.
+  expect(await semPresenca(celular)).toEqual(['dm:chamada-fim']);
+});
+
+test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', async () => {
+  const { bia } = await amigas();
+  tr.tempoReal.ganchos.aoTrocarStatus?.('ana', 'ocupado');
+  tr.tempoReal.ganchos.aoTrocarStatus?.('ana', 'invisivel');
+  expect(await bia.ouviuDe('amigos:presenca')).toEqual([
+    { usuarioId: 'ana', status: 'ocupado', online: true },
+    { usuarioId: 'ana', status: 'offline', online: false },
+  ]);
+});
+
+test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async () => {
+  const { ana, bia, salaId } = await amigas();
+  tr.contas.definirStatus('bia', 'invisivel');
+  bia.socket.close();
+  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await new Promise((pronto) => setTimeout(pronto, 150));
+  await ana.ouviu();
+
+  const escondida = await tr.ligar('bia');
+  expect(await escondida.pedir('sala:entrar', { salaId })).toMatchObject({ online: ['ana'] });
+  expect(await escondida.nomes()).toEqual(['perfil:status', 'servidor:versao', 'sala:presenca']);
+  escondida.socket.emit('sala:sair', { salaId });
+  await escondida.pedir('sala:entrar', { salaId });
+  escondida.socket.close();
+  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await new Promise((pronto) => setTimeout(pronto, 150));
+  expect(await ana.nomes()).toEqual([]);
+});
+
+test('um arquivo encaminhado é uma cópia; quem foi removido no meio dela não envia', async () => {
+  const { ana, bia, salaId } = await amigas();
+  const temporario = tr.anexos.temporario();
+  writeFileSync(temporario, 'conteúdo');
+  const guardado = tr.anexos.guardarArquivo({ salaId, usuarioId: 'ana', nome: 'nota.txt', tipoBruto: '', temporario });
+  if (!guardado.ok) throw new Error(guardado.erro);
+  const enviada = await ana.pedir('chat:enviar', { salaId, anexoId: guardado.anexo.id });
+  if (!enviada.ok) throw new Error(enviada.erro);
+  const pedido = { salaId, mensagemId: enviada.mensagem.id };
+
+  const sala = tr.criarSala('caio', 'ana');
+  await bia.ouviu();
+  expect(await bia.pedir('chat:encaminhar', { ...pedido, destinos: [{ usuarioId: 'ana' }] })).toMatchObject({
+    ok: true,
+  });
+  const [copia] = await ana.ouviuDe('notif:mensagem');
+  expect(copia?.mensagem.texto).toBe('📎 nota.txt');
+
+  const indo = ana.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId: sala.id }] });
+  const copiar = tr.anexos.copiarPara.bind(tr.anexos);
+  tr.anexos.copiarPara = async (...valores) => {
+    const copiado = await copiar(...valores);
+    tr.salas.remover(sala.id, 'caio', 'ana');
+    return copiado;
+  };
+  expect(await indo).toEqual({ ok: false, erro: 'Destino não encontrado.' });
+  expect(tr.salas.historico(sala.id, 'caio')).toEqual([]);
+});
