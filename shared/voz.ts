@@ -20,6 +20,7 @@ interface Entrada {
 
 type EntradaAceita = {
   canal: LinhaDeCanal;
+  participante: Participante;
   jaPresentes: Participante[];
   /** Os outros aparelhos da mesma conta, que acabaram de sair. */
   substituidos: ParticipanteDaSala[];
@@ -64,7 +65,7 @@ export class Voz {
 
     const participantes = this.canais.get(canal.id) ?? new Map<string, ParticipanteDaSala>();
     const jaPresentes = [...participantes.values()].filter((outro) => outro.socketId !== socketId).map(publico);
-    participantes.set(socketId, {
+    const participante: ParticipanteDaSala = {
       socketId,
       usuarioId: usuario.id,
       usuario: usuario.usuario,
@@ -77,10 +78,11 @@ export class Voz {
       afk: false,
       bot: bot === true,
       desde: Date.now(),
-    });
+    };
+    participantes.set(socketId, participante);
     this.canais.set(canal.id, participantes);
     this.porSocket.set(socketId, canal.id);
-    return { ok: true, canal, jaPresentes, substituidos: outros };
+    return { ok: true, canal, participante: publico(participante), jaPresentes, substituidos: outros };
   }
 
   private registro(socketId: string): ParticipanteDaSala | undefined {

@@ -63,19 +63,11 @@ export function ligarVoz(contexto: ContextoDaVoz) {
     }
     log('info', 'entrou na voz', { canal: canal.nome, por: conta.usuario });
 
-    const eu = voz.participanteDoSocket(conexao.id);
-    const participante = {
-      socketId: conexao.id,
-      usuarioId: conta.id,
-      usuario: conta.usuario,
-      cor: conta.cor,
-      avatar: conta.avatar,
-      mudo: eu?.mudo ?? mudo,
-      surdo: eu?.surdo ?? surdo,
-    };
+    const { socketId, usuarioId, usuario, cor, avatar } = entrada.participante;
+    const chegada = { socketId, usuarioId, usuario, cor, avatar, mudo: entrada.participante.mudo, surdo };
     // Quem já estava espera a oferta de quem chega.
-    for (const { socketId } of jaPresentes) {
-      aConexao(socketId).emit('voz:entrou', { canalId: canal.id, participante });
+    for (const presente of jaPresentes) {
+      aConexao(presente.socketId).emit('voz:entrou', { canalId: canal.id, participante: chegada });
     }
     avisarVoz(canal.id, salaId);
     religarEspectador(conexao, canal.id);
