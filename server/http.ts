@@ -36,7 +36,11 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
     seguir();
   });
   // Um pedaço de arquivo comprimido não se encaixaria nos outros pedaços.
-  app.use(compression({ filter: (req, res) => res.statusCode !== 206 && compression.filter(req, res) }));
+  app.use(
+    compression({
+      filter: (req, res) => res.statusCode !== 206 && !res.locals.semCompressao && compression.filter(req, res),
+    }),
+  );
 
   app.get(comPrefixo('/healthz'), (_req, res) => {
     res.json({ ok: true, uptime: process.uptime() });

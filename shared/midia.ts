@@ -56,6 +56,10 @@ export class Midia {
     this.pasta.esvaziarTemporarios();
   }
 
+  get raiz(): string {
+    return this.pasta.raiz;
+  }
+
   temporario(): string {
     return this.pasta.temporario();
   }

@@ -52,10 +52,8 @@ export function ligarConta(contexto: Contexto): void {
   daConta.get('/conta/dados', {}, ({ conta, res }) => {
     const cheio = limites.exportar(conta.id);
     if (cheio) return cheio;
-    res
-      .attachment('quorbel-meus-dados.json')
-      .type('application/json')
-      .send(JSON.stringify(exportar(conta), null, 2));
+    res.setHeader('Content-Disposition', 'attachment; filename="quorbel-meus-dados.json"');
+    res.type('application/json').send(JSON.stringify(exportar(conta), null, 2));
     return undefined;
   });
 
@@ -71,10 +69,12 @@ export function ligarConta(contexto: Contexto): void {
       canais: canais.listar(sala.id).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
     }));
     const outras = salas.listarDoUsuario(conta.id).filter(({ dono_id: dono }) => dono !== conta.id);
-    anexos.apagarDoUsuario(conta.id);
+    const enviados = anexos.arquivosDe(conta.id);
+    contas.excluir(conta.id);
+    // Os arquivos só depois: se a conta não pudesse ser apagada, nada dela se perderia.
+    anexos.removerArquivos(enviados);
     for (const { sala } of dela) arquivosDaSala.apagar(sala);
     for (const imagem of [conta.avatar, conta.capa]) midia.remover(imagem);
-    contas.excluir(conta.id);
 
     for (const { sala, ...de } of dela) ganchos.aoExcluirSala(sala.id, de);
     for (const { id } of outras) avisarMembros(id);

@@ -1,11 +1,12 @@
-import { comoVeio, id } from '../../shared/client/protocolo/campos.ts';
+import { comoVeio, id, texto } from '../../shared/client/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** Chegar a uma sala: pelo link, ou pelo convite de um amigo. */
 export function ligarConvites(contexto: Contexto): void {
-  const { salas, amigos, quadro, limites, ganchos, log, comPresenca, avisarMembros, baseDosLinks } = contexto;
+  const { salas, amigos, quadro, limites, ganchos, log, comPresenca, avisarMembros, baseDosLinks, entregarMidia } =
+    contexto;
   const { aberta, daConta, naSala } = quadro;
 
   naSala.get('/salas/:salaId/convites', {}, ({ conta, sala }) => ({
@@ -47,8 +48,8 @@ export function ligarConvites(contexto: Contexto): void {
     if (amigos.dmBloqueada(dm.salaId)) return recusar(400, 'Não é possível falar com essa pessoa.');
 
     const link = `${baseDosLinks(req) ?? ''}/convite/${convite.convite.codigo}`;
-    const texto = `Te convidei para a sala "${sala.nome}"! ${link}`;
-    return responder(salas.enviarMensagem(dm.salaId, conta.id, texto), 400, ({ mensagem }) => {
+    const recado = `Te convidei para a sala "${sala.nome}"! ${link}`;
+    return responder(salas.enviarMensagem(dm.salaId, conta.id, recado), 400, ({ mensagem }) => {
       amigos.reabrirDm(dm.salaId);
       ganchos.aoNovaMensagem(dm.salaId, mensagem);
       log('info', 'convite a amigo', { sala: sala.id, usuario: conta.usuario });
@@ -69,6 +70,12 @@ export function ligarConvites(contexto: Contexto): void {
       return { convite: previa };
     }),
   );
+
+  aberta.get('/convites/:codigo/icone', { v: texto }, ({ de: { codigo = '' }, dados, res }) => {
+    const conferido = salas.conferirConvite(codigo);
+    if (!conferido.ok) return recusar(404, conferido.erro);
+    return entregarMidia(res, conferido.convite.sala_icone, dados.v);
+  });
 
   daConta.post('/convites/:codigo/aceitar', {}, ({ conta, de: { codigo = '' } }) =>
     responder(salas.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {

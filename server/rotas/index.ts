@@ -13,8 +13,10 @@ import { aCada } from '../../shared/relogio.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
+import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { ligarAmigos } from './amigos.ts';
+import { ligarAnexos } from './anexos.ts';
 import { criarArquivosDaSala } from './arquivos-da-sala.ts';
 import { ligarAuth } from './auth.ts';
 import { criarAvisos } from './avisos.ts';
@@ -23,6 +25,7 @@ import { ligarCargos } from './cargos.ts';
 import { ligarConta } from './conta.ts';
 import { criarPublico } from './conta-propria.ts';
 import { ligarConvites } from './convites.ts';
+import { criarEntregaDeMidia, ligarImagens } from './imagens.ts';
 import { criarLimites } from './limites.ts';
 import { criarBaseDosLinks } from './links.ts';
 import { ligarMensagens } from './mensagens.ts';
@@ -55,7 +58,9 @@ export interface OpcoesDasRotas {
 export function montarRotas(opcoes: OpcoesDasRotas) {
   const { contas, config, log, correio = SEM_CORREIO } = opcoes;
   const limites = criarLimites(config);
+  const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
+  aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
   const quadro = criarQuadro({ ...opcoes, limites });
   const contexto = {
     ...opcoes,
@@ -66,6 +71,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     publico: criarPublico(contas),
     baseDosLinks: criarBaseDosLinks(config),
     arquivosDaSala: criarArquivosDaSala(opcoes),
+    entregarMidia: criarEntregaDeMidia(opcoes),
+    enviosEmPartes,
   };
 
   const familias = [
@@ -78,6 +85,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarCanais,
     ligarCargos,
     ligarAmigos,
+    ligarAnexos,
+    ligarImagens,
   ];
   for (const ligar of familias) ligar(contexto);
 

@@ -128,11 +128,15 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
     return { ...pedido, conta, token };
   }
 
+  /** Uma parte de um arquivo não gasta ficha de escrita: são centenas delas. */
+  function parte<P extends PedidoDaConta>(pedido: P | Resposta): P | Resposta {
+    return pedido instanceof Resposta || temMarca(pedido.req) ? pedido : semMarca();
+  }
+
   /** Uma escrita da conta: a marca que só as nossas páginas mandam, e uma ficha. */
   function escrita<P extends PedidoDaConta>(pedido: P | Resposta): P | Resposta {
-    if (pedido instanceof Resposta) return pedido;
-    if (!temMarca(pedido.req)) return semMarca();
-    return limites.escrita(pedido.conta.id) ?? pedido;
+    const marcado = parte(pedido);
+    return marcado instanceof Resposta ? marcado : (limites.escrita(marcado.conta.id) ?? marcado);
   }
 
   /** A sala do caminho, só para quem participa dela: para os outros ela não existe. */
@@ -184,6 +188,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
       post: registrar<'sala'>('post', doMembroProtegido),
       patch: registrar<'sala'>('patch', doMembroProtegido),
       delete: registrar<'sala'>('delete', doMembroProtegido),
+      postEmPartes: registrar<'sala'>('post', (pedido) => participante(parte(autenticado(pedido)))),
     },
   };
 }

@@ -63,6 +63,10 @@ export class Anexos {
     this.pasta.esvaziarTemporarios();
   }
 
+  get raiz(): string {
+    return this.pasta.raiz;
+  }
+
   temporario(): string {
     return this.pasta.temporario();
   }
@@ -203,10 +207,16 @@ export class Anexos {
     return orfaos.length;
   }
 
-  /** Tira do disco tudo o que a pessoa enviou, em qualquer sala; as linhas vão com a conta dela. */
-  apagarDoUsuario(usuarioId: string): void {
-    const dela = this.db.prepare<{ arquivo: string }>('SELECT arquivo FROM anexos WHERE usuario_id = ?').all(usuarioId);
-    for (const { arquivo } of dela) this.pasta.remover(arquivo);
+  /** Tudo o que a pessoa enviou, em qualquer sala; as linhas vão com a conta dela. */
+  arquivosDe(usuarioId: string): string[] {
+    return this.db
+      .prepare<{ arquivo: string }>('SELECT arquivo FROM anexos WHERE usuario_id = ?')
+      .all(usuarioId)
+      .map(({ arquivo }) => arquivo);
+  }
+
+  removerArquivos(arquivos: readonly string[]): void {
+    for (const arquivo of arquivos) this.pasta.remover(arquivo);
   }
 
   apagarDaSala(salaId: string): void {

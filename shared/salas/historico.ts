@@ -135,6 +135,16 @@ export class SalasComHistorico extends SalasComAcoes {
       }));
   }
 
+  /** O arquivo de uma mensagem é de quem pode ler o canal dela; quem o enviou sempre o abre. */
+  podeAbrirAnexo(anexo: { id: string; sala_id: string; usuario_id: string }, usuarioId: string): boolean {
+    if (!this.ehMembro(anexo.sala_id, usuarioId)) return false;
+    if (anexo.usuario_id === usuarioId) return true;
+    const mensagem = this.db
+      .prepare<{ canal_id: string }>('SELECT canal_id FROM mensagens WHERE anexo_id = ? LIMIT 1')
+      .get(anexo.id);
+    return !mensagem || (this.canais?.podeAcessar(mensagem.canal_id, usuarioId) ?? true);
+  }
+
   /** Tudo o que a pessoa escreveu, para ela levar embora. */
   mensagensDe(usuarioId: string): MensagemExportada[] {
     return this.db

@@ -1,0 +1,115 @@
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { Request } from 'express';
+import { type Log, mensagemDe } from '../../shared/log.ts';
+import type { Limites } from '../rotas/limites.ts';
+import { type Resposta, recusar } from '../rotas/resposta.ts';
+
+const ENVIO_PARADO_MS = 600_000;
+const ENVIOS_POR_PESSOA = 4;
+const MIB = 1024 ** 2;
+
+interface Envio {
+  dono: string;
+  chave: string;
+  temporario: string;
+  bytes: number;
+  visto: number;
+}
+
+/** Para onde vai um arquivo que chega em partes. */
+export interface Destino {
+  /** O lugar do envio, que não muda de uma parte para a outra. */
+  chave: string;
+  temporario: () => string;
+  limite?: number;
+  grandeDemais?: string;
+  /** Por que um envio novo não pode começar. */
+  recusa?: string | null;
+  /** Fica com o arquivo inteiro e responde por ele. */
+  concluir: (temporario: string) => Resposta | object;
+}
+
+interface Opcoes {
+  limites: Pick<Limites, 'envio'>;
+  log: Log;
+  agora?: () => number;
+}
+
+/**
+ * Um arquivo que chega numa série de pedidos pequenos: um proxy na frente costuma recusar corpos grandes, e assim
+ * o tamanho dele não importa.
+ */
+export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) {
+  const envios = new Map<string, Envio>();
+
+  function descartar(id: string): void {
+    const envio = envios.get(id);
+    envios.delete(id);
+    if (envio) rm(envio.temporario, { force: true }).catch(() => {});
+  }
+
+  function varrer(): void {
+    for (const [id, { visto }] of envios) if (agora() - visto > ENVIO_PARADO_MS) descartar(id);
+  }
+
+  function abrir(dono: string, { chave, temporario, recusa }: Destino): Resposta | string {
+    if (recusa) return recusar(404, recusa);
+    const abertos = [...envios.values()].filter((envio) => envio.dono === dono).length;
+    if (abertos >= ENVIOS_POR_PESSOA) return recusar(429, 'Muitos envios seguidos. Espere um pouco.');
+    const cheio = limites.envio(dono);
+    if (cheio) return cheio;
+    const id = randomBytes(16).toString('hex');
+    envios.set(id, { dono, chave, temporario: temporario(), bytes: 0, visto: agora() });
+    return id;
+  }
+
+  /** Outra versão do servidor, ao subir, pode ter esvaziado a pasta no meio do envio. */
+  function estaInteiro({ temporario, bytes }: Envio): boolean {
+    return (statSync(temporario, { throwIfNoEntry: false })?.size ?? 0) === bytes;
+  }
+
+  return {
+    varrer,
+    receber(req: Request, dono: string, parte: Buffer, destino: Destino): Resposta | object {
+      varrer();
+      const id = req.get('x-envio') || abrir(dono, destino);
+      if (typeof id !== 'string') return id;
+      const envio = envios.get(id);
+      const perdido = () => recusar(404, 'O envio se perdeu no caminho. Tente de novo.');
+      if (envio?.dono !== dono || envio.chave !== destino.chave) return perdido();
+
+      const desistir = (status: number, erro: string) => {
+        descartar(id);
+        return recusar(status, erro);
+      };
+      if (Number(req.get('x-posicao') ?? 0) !== envio.bytes) {
+        return desistir(409, 'O envio saiu de ordem. Tente de novo.');
+      }
+      const { limite = Number.POSITIVE_INFINITY, grandeDemais, concluir } = destino;
+      if (envio.bytes + parte.length > limite) {
+        return desistir(413, grandeDemais ?? `Arquivo grande demais (máximo ${limite / MIB} MB).`);
+      }
+      if (!estaInteiro(envio)) {
+        descartar(id);
+        return perdido();
+      }
+      try {
+        appendFileSync(envio.temporario, parte);
+      } catch (erro) {
+        log('error', 'falha ao gravar pedaço de envio', { err: mensagemDe(erro) });
+        return desistir(500, 'Não consegui guardar o arquivo.');
+      }
+      envio.bytes += parte.length;
+      envio.visto = agora();
+      if (req.get('x-final') !== '1') return { envio: id, recebido: envio.bytes };
+      if (!estaInteiro(envio)) {
+        descartar(id);
+        return perdido();
+      }
+      envios.delete(id);
+      return concluir(envio.temporario);
+    },
+  };
+}

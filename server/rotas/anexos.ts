@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import type { Request } from 'express';
+import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import { texto } from '../../shared/client/protocolo/campos.ts';
+import { mensagemDe } from '../../shared/log.ts';
+import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
+import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
+import type { Contexto } from './index.ts';
+import { criado, recusar, responder } from './resposta.ts';
+
+function nomeDoArquivo(req: Request): string {
+  try {
+    return decodeURIComponent(req.get('x-nome') ?? '') || 'arquivo';
+  } catch {
+    return 'arquivo';
+  }
+}
+
+/** Os arquivos do chat: mandar, inteiros ou em partes, e buscar de volta. */
+export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, log }: Contexto): void {
+  const { daConta, naSala } = quadro;
+
+  const adotar = (req: Request, salaId: string, usuarioId: string, temporario: string) =>
+    responder(
+      anexos.guardarArquivo({
+        salaId,
+        usuarioId,
+        nome: nomeDoArquivo(req),
+        tipoBruto: req.get('content-type'),
+        temporario,
+      }),
+      400,
+      ({ anexo }) => {
+        log('info', 'anexo recebido', { sala: salaId, tipo: anexo.tipo, bytes: anexo.tamanho });
+        return criado({ anexo });
+      },
+    );
+
+  naSala.postEmPartes('/salas/:salaId/anexos/partes', {}, async ({ conta, sala, req, res }) => {
+    const parte = await lerCorpo(req, res, PARTE_MAX);
+    return enviosEmPartes.receber(req, conta.id, parte, {
+      chave: `sala:${sala.id}`,
+      temporario: () => anexos.temporario(),
+      limite: anexos.espacoLivre(sala.id),
+      grandeDemais: COTA_CHEIA,
+      concluir: (temporario) => adotar(req, sala.id, conta.id, temporario),
+    });
+  });
+
+  naSala.post('/salas/:salaId/anexos', {}, async ({ conta, sala, req, res }) => {
+    const cheio = limites.upload(conta.id);
+    if (cheio) return cheio;
+    const livre = anexos.espacoLivre(sala.id);
+    const recusarCheia = () => recusarNoMeio(req, res, 413, COTA_CHEIA);
+    if (Number(req.get('content-length') ?? 0) > livre) return recusarCheia();
+    const temporario = anexos.temporario();
+    try {
+      const fim = await receberInteiro(req, temporario, livre);
+      if (fim === 'inteiro') return adotar(req, sala.id, conta.id, temporario);
+      return fim === 'grande' ? recusarCheia() : undefined;
+    } catch (erro) {
+      log('error', 'falha ao gravar anexo', { err: mensagemDe(erro) });
+      return recusarNoMeio(req, res, 500, 'Não consegui guardar o arquivo.');
+    }
+  });
+
+  daConta.get('/anexos/limites', {}, () => ({ tamanhoMax: null, cotaPorSala: LIMITES.porSala }));
+
+  daConta.get('/anexos/:id', { baixar: texto }, async ({ conta, de, dados, res }) => {
+    const anexo = anexos.buscar(de.id);
+    const semAnexo = () => recusar(404, 'Anexo não encontrado.');
+    if (!anexo || !salas.podeAbrirAnexo(anexo, conta.id)) return semAnexo();
+    if (anexo.expirado_em !== null) {
+      return recusar(410, 'Esse arquivo expirou: os arquivos ficam 30 dias no servidor.');
+    }
+    let caminho: string;
+    try {
+      caminho = anexos.caminho(anexo);
+    } catch {
+      log('error', 'caminho de anexo inválido', { id: anexo.id });
+      return semAnexo();
+    }
+    if (!existsSync(caminho)) return recusar(404, 'Arquivo não está mais disponível.');
+    const { nome, tipo } = anexo;
+    const abreNaPagina = /^(image|video|audio)\//.test(tipo);
+    const disposicao = disposicaoDe(nome, dados.baixar === '1' || !abreNaPagina);
+    return entregar(res, { raiz: anexos.raiz, caminho, tipo, paraSempre: true, disposicao });
+  });
+}

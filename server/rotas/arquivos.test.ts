@@ -1,0 +1,154 @@
+import { existsSync, readdirSync, truncateSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import { subirApi } from '../../testes/api.ts';
+
+let api: Awaited<ReturnType<typeof subirApi>>;
+let dona: ReturnType<typeof api.pessoa>;
+let outra: ReturnType<typeof api.pessoa>;
+let salaId: string;
+let anexosDaSala: string;
+beforeAll(async () => {
+  api = await subirApi();
+  dona = api.pessoa('dona');
+  outra = api.pessoa('outra');
+  salaId = ((await dona.pedir('POST', '/salas', { nome: 'Sala' })).corpo.sala as { id: string }).id;
+  anexosDaSala = `/salas/${salaId}/anexos`;
+  api.db
+    .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, 'outra', 'membro', 0)")
+    .run(salaId);
+});
+afterAll(() => api.fechar());
+
+const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
+const temporarios = () => readdirSync(join(api.pasta, 'anexos', '.tmp'));
+
+test('um arquivo vai inteiro e volta inteiro, em pedaços ou para baixar', async () => {
+  const nome = 'férias "de" 2026 😀.png';
+  const enviado = await dona.pedir('POST', anexosDaSala, PNG, {
+    'content-type': 'image/png',
+    'x-nome': encodeURIComponent(nome),
+  });
+  const anexo = enviado.corpo.anexo as { id: string; nome: string };
+  expect([enviado.status, anexo.nome]).toEqual([201, nome]);
+  const buscar = (resto = '', cabecalhos = {}) =>
+    outra.pedir('GET', `/anexos/${anexo.id}${resto}`, undefined, cabecalhos);
+  const inteiro = await buscar();
+  expect([inteiro.status, inteiro.headers.get('content-type')]).toEqual([200, 'image/png']);
+  expect(inteiro.headers.get('content-disposition')).toBe(
+    `inline; filename*=UTF-8''${encodeURIComponent(nome)}; filename="férias _de_ 2026 __.png"`,
+  );
+  expect((await buscar('?baixar=1')).headers.get('content-disposition')).toMatch(/^attachment/);
+  const pedaco = await buscar('', { range: 'bytes=1-3' });
+  expect([pedaco.status, String(pedaco.corpo)]).toEqual([206, 'PNG']);
+  expect((await buscar('', { range: 'bytes=999-' })).status).toBe(416);
+  expect((await api.pessoa('estranha').pedir('GET', `/anexos/${anexo.id}`)).status).toBe(404);
+  expect((await dona.pedir('GET', '/anexos/limites')).corpo).toEqual({
+    tamanhoMax: null,
+    cotaPorSala: LIMITES.porSala,
+  });
+});
+
+test('um texto, que se comprimiria, chega com o tamanho que tem', async () => {
+  const texto = Buffer.from('a'.repeat(5000));
+  const enviado = await dona.pedir('POST', anexosDaSala, texto, { 'content-type': 'text/plain', 'x-nome': 'a.txt' });
+  const { id } = enviado.corpo.anexo as { id: string };
+  const { headers } = await dona.pedir('GET', `/anexos/${id}`);
+  expect([headers.get('content-length'), headers.get('content-encoding')]).toEqual(['5000', null]);
+});
+
+test('em partes, cada uma na sua vez e até o fim', async () => {
+  const mandar = (parte: string, cabecalhos: Record<string, string>, caminho = `${anexosDaSala}/partes`) =>
+    dona.pedir('POST', caminho, Buffer.from(parte), { 'x-nome': 'a.txt', ...cabecalhos });
+  const abrir = async () => (await mandar('ab', {})).corpo.envio as string;
+
+  const envio = await abrir();
+  expect((await mandar('cd', { 'x-envio': envio, 'x-posicao': '2' })).corpo).toEqual({ envio, recebido: 4 });
+  const fim = await mandar('', { 'x-envio': envio, 'x-posicao': '4', 'x-final': '1' });
+  expect([fim.status, fim.corpo.anexo]).toMatchObject([201, { tamanho: 4, tipo: 'text/plain' }]);
+
+  const foraDeOrdem = await abrir();
+  expect((await mandar('x', { 'x-envio': foraDeOrdem })).status).toBe(409);
+  expect((await mandar('x', { 'x-envio': foraDeOrdem, 'x-posicao': '2' })).status).toBe(404);
+
+  // Outra versão do servidor esvaziou a pasta no meio: nunca um arquivo cortado com resposta de sucesso.
+  const cortado = await abrir();
+  for (const nome of temporarios()) truncateSync(join(api.pasta, 'anexos', '.tmp', nome));
+  const perdido = await mandar('cd', { 'x-envio': cortado, 'x-posicao': '2', 'x-final': '1' });
+  expect([perdido.status, perdido.corpo.erro]).toEqual([404, 'O envio se perdeu no caminho. Tente de novo.']);
+
+  const abertos = [await abrir(), await abrir(), await abrir(), await abrir()];
+  expect((await mandar('ab', {})).status).toBe(429);
+  const deOutra = await outra.pedir('POST', `${anexosDaSala}/partes`, Buffer.from('x'), {
+    'x-envio': abertos[0] ?? '',
+    'x-posicao': '2',
+  });
+  expect(deOutra.status).toBe(404);
+  for (const aberto of abertos) {
+    expect((await mandar('', { 'x-envio': aberto, 'x-posicao': '2', 'x-final': '1' })).status).toBe(201);
+  }
+});
+
+test('acima da cota o envio é recusado com a resposta lida, e não deixa nada para trás', async () => {
+  api.db.prepare('UPDATE anexos SET tamanho = 0').run();
+  const [{ id } = { id: '' }] = api.db.prepare<{ id: string }>('SELECT id FROM anexos LIMIT 1').all();
+  api.db.prepare('UPDATE anexos SET tamanho = ? WHERE id = ?').run(LIMITES.porSala - 1000, id);
+  const grande = Buffer.alloc(3_000_000, 1);
+  expect((await dona.pedir('POST', anexosDaSala, grande)).corpo.erro).toBe(COTA_CHEIA);
+
+  /** Sem `Content-Length`, só a contagem diz que passou. */
+  const semTamanho = await new Promise<{ status?: number; corpo: string }>((pronto, falhar) => {
+    const pedido = request(`${api.url}/api${anexosDaSala}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1', 'transfer-encoding': 'chunked' },
+    });
+    pedido.on('response', async (res) =>
+      pronto({ status: res.statusCode, corpo: Buffer.concat(await res.toArray()).toString() }),
+    );
+    pedido.on('error', falhar);
+    pedido.end(grande);
+  });
+  expect([semTamanho.status, JSON.parse(semTamanho.corpo).erro]).toEqual([413, COTA_CHEIA]);
+
+  /** A aba se fecha no meio. */
+  const abandonado = request(`${api.url}/api${anexosDaSala}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1', 'content-length': 900 },
+  });
+  abandonado.on('error', () => {});
+  abandonado.write('metade');
+  await expect.poll(temporarios).toHaveLength(1);
+  abandonado.destroy();
+  await expect.poll(temporarios).toHaveLength(0);
+  api.db.prepare('UPDATE anexos SET tamanho = 0').run();
+});
+
+test('uma foto de perfil vale um ano pela versão dela, e a da sala só troca quem pode', async () => {
+  const { usuario } = (await dona.pedir('POST', '/perfil/avatar', PNG, { 'content-type': 'image/png' })).corpo as {
+    usuario: { avatar: string };
+  };
+  const cache = async (v: string) =>
+    (await outra.pedir('GET', `/avatares/dona?v=${encodeURIComponent(v)}`)).headers.get('cache-control');
+  expect([await cache(usuario.avatar), await cache('antiga')]).toEqual([
+    'private, max-age=31536000, immutable',
+    'private, max-age=300',
+  ]);
+  expect((await dona.pedir('POST', '/perfil/capa', PNG, { 'content-type': 'image/png' })).corpo.erro).toBe(
+    'A capa do perfil é exclusiva para doadores. Apoie o Quorbel para liberar.',
+  );
+
+  const icone = `/salas/${salaId}/icone`;
+  const trocar = (quem: typeof dona) => quem.pedir('POST', icone, PNG, { 'content-type': 'image/png' });
+  const { sala } = (await trocar(dona)).corpo as { sala: { icone: string } };
+  expect((await trocar(outra)).status).toBe(403);
+  expect([(await outra.pedir('GET', icone)).status, readdirSync(join(api.pasta, 'midia', 'sala')).length]).toEqual([
+    200, 1,
+  ]);
+  expect((await dona.pedir('DELETE', icone)).status).toBe(200);
+  expect([existsSync(join(api.pasta, 'midia', sala.icone)), (await outra.pedir('GET', icone)).status]).toEqual([
+    false,
+    404,
+  ]);
+});

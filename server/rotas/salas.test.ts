@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { subirApi } from '../../testes/api.ts';
+
+let api: Awaited<ReturnType<typeof subirApi>>;
+beforeAll(async () => {
+  api = await subirApi();
+});
+afterAll(() => api.fechar());
+
+/** Ana é dona, Bia é membro, Caio está de fora. */
+async function criarTurma(prefixo: string) {
+  const [ana, bia, caio] = ['ana', 'bia', 'caio'].map((nome) => api.pessoa(prefixo + nome)) as [
+    ReturnType<typeof api.pessoa>,
+    ReturnType<typeof api.pessoa>,
+    ReturnType<typeof api.pessoa>,
+  ];
+  const { sala } = (await ana.pedir('POST', '/salas', { nome: ' Turma ' })).corpo as { sala: { id: string } };
+  const { convite } = (await ana.pedir('POST', `/salas/${sala.id}/convites`, {})).corpo as {
+    convite: { codigo: string };
+  };
+  await bia.pedir('POST', `/convites/${convite.codigo}/aceitar`);
+  return { ana, bia, caio, sala: `/salas/${sala.id}`, salaId: sala.id, codigo: convite.codigo };
+}
+
+test('uma sala só existe para quem participa dela, em qualquer rota', async () => {
+  const { ana, caio, sala } = await criarTurma('a');
+  const rotas: [string, string][] = [
+    ['GET', ''],
+    ['PATCH', ''],
+    ['DELETE', ''],
+    ['GET', '/membros'],
+    ['GET', '/eu'],
+    ['GET', '/ranking'],
+    ['GET', '/convites'],
+    ['GET', '/mensagens'],
+    ['GET', '/fixadas'],
+    ['GET', '/canais'],
+    ['POST', '/canais'],
+    ['POST', '/cargos'],
+    ['POST', '/sair'],
+    ['GET', '/icone'],
+  ];
+  for (const [metodo, resto] of rotas) {
+    const de = await caio.pedir(metodo, sala + resto);
+    const inventada = await ana.pedir(metodo, `/salas/inventada${resto}`);
+    expect([de.status, de.corpo, inventada.corpo], resto).toEqual([404, { erro: 'Sala não encontrada.' }, de.corpo]);
+  }
+  const semMarca = await ana.pedir('POST', `${sala}/sair`, {}, { 'x-quorbel': '' });
+  expect([semMarca.status, semMarca.corpo.erro]).toEqual([403, 'Requisição inválida.']);
+});
+
+test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler', async () => {
+  const { ana, bia, sala, salaId } = await criarTurma('b');
+  const canal = api.canais.padraoDeTexto(salaId)?.id ?? '';
+  for (let n = 0; n < 120; n++) api.salas.enviarMensagem(salaId, ana.id, `m ${n}`);
+  const { corpo } = await bia.pedir('GET', sala);
+  expect(Object.keys(corpo)).toEqual(
+    'dm sala papel botMusica podeFixar membros canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes'.split(
+      ' ',
+    ),
+  );
+  expect(corpo).toMatchObject({
+    dm: null,
+    papel: 'membro',
+    podeFixar: false,
+    canalPadrao: canal,
+    lidaAte: null,
+    membros: [{ id: ana.id, papel: 'dono', status: 'offline', nivel: 1_000_000_000 }, { id: bia.id }],
+  });
+  const naLista = await bia.pedir('GET', '/salas');
+  expect(naLista.corpo.salas).toMatchObject([{ id: salaId, membros: 2, naoLidas: { [canal]: 100 }, emVoz: 0 }]);
+
+  const pagina = await bia.pedir('GET', `${sala}/mensagens?canal=${canal}&limite=500`);
+  const antiga = await bia.pedir('GET', `${sala}/mensagens?canal=${canal}&antesDe=50`);
+  expect([(pagina.corpo.mensagens as unknown[]).length, antiga.corpo.lidaAte]).toEqual([100, null]);
+});
+
+test('quem sai ou é removido ouve a última lista e mais nada; quem fica vê a sala sem ele', async () => {
+  const { ana, bia, caio, sala, salaId, codigo } = await criarTurma('c');
+  await caio.pedir('POST', `/convites/${codigo}/aceitar`);
+  const [naAna, naBia] = await Promise.all([ana.ligar(), bia.ligar()]);
+  await naAna.pedir('sala:entrar', { salaId });
+  await naBia.pedir('sala:entrar', { salaId });
+  await naBia.ouviu();
+
+  expect((await bia.pedir('DELETE', `${sala}/membros/${caio.id}`)).status).toBe(403);
+  expect((await ana.pedir('POST', `${sala}/sair`)).corpo.erro).toBe(
+    'O dono não pode sair: exclua a sala ou transfira a posse.',
+  );
+  expect((await ana.pedir('DELETE', `${sala}/membros/${bia.id}`)).corpo).toEqual({ ok: true, saiuSozinho: false });
+  api.salas.enviarMensagem(salaId, ana.id, 'segredo');
+  await naAna.pedir('chat:enviar', { salaId, texto: 'segredo' });
+  const ouvidos = await naBia.nomes();
+  expect(ouvidos).toContain('sala:membros');
+  expect(ouvidos).not.toContain('chat:mensagem');
+
+  expect((await ana.pedir('DELETE', sala)).corpo).toEqual({ ok: true });
+  expect(await naAna.nomes()).toContain('sala:excluida');
+});
+
+test('um canal privado não chega, nem pelo nome, a quem não pode vê-lo', async () => {
+  const { ana, bia, sala, salaId } = await criarTurma('d');
+  const naBia = await bia.ligar();
+  const { canal } = (await ana.pedir('POST', `${sala}/canais`, { nome: 'Diretoria', tipo: 'texto' })).corpo as {
+    canal: { id: string };
+  };
+  const listas = async () =>
+    (await naBia.ouviuDe('sala:canais')).map(({ canais }) => canais.map(({ nome }) => nome).join());
+  expect(await listas()).toEqual(['geral,diretoria,Geral']);
+  await ana.pedir('PATCH', `/canais/${canal.id}`, { permissoes: { verRestrito: true, ver: [] } });
+  expect(await listas()).toEqual(['geral,Geral']);
+  for (const metodo of ['PATCH', 'DELETE']) {
+    const resposta = await bia.pedir(metodo, `/canais/${canal.id}`);
+    expect([resposta.status, resposta.corpo.erro]).toEqual([404, 'Canal não encontrado.']);
+  }
+  // O nome novo fica; a categoria que não existe recusa o resto e não anuncia nada.
+  const meio = await ana.pedir('PATCH', `/canais/${canal.id}`, { nome: 'Chefia', categoriaId: 'x' });
+  expect([meio.status, api.canais.buscar(canal.id)?.nome, await listas()]).toEqual([403, 'chefia', []]);
+  const cargo = await ana.pedir('POST', `${sala}/cargos`, { nome: 'Monitoria', permissoes: 0 });
+  expect(cargo.status).toBe(201);
+  expect((await bia.pedir('POST', `${sala}/membros/${bia.id}/apelido`, { apelido: 'Bibi' })).corpo).toEqual({
+    ok: true,
+    apelido: 'Bibi',
+  });
+  expect(api.salas.listarMembros(salaId).map(({ usuario }) => usuario)).toEqual([ana.id, 'Bibi']);
+});
+
+test('um convite vale como se pediu, e mostra a sala só por fora', async () => {
+  const { ana, caio, sala } = await criarTurma('e');
+  const criar = async (pedido: object) =>
+    (await ana.pedir('POST', `${sala}/convites`, pedido)).corpo.convite as {
+      codigo: string;
+      criado_em: number;
+      expira_em: number | null;
+      usos_max: number | null;
+    };
+  const seteDias = 7 * 24 * 60 * 60 * 1000;
+  for (const [pedido, prazo] of [
+    [{}, seteDias],
+    [{ expiraEmMs: 0 }, seteDias],
+    [{ expiraEmMs: 'x' }, seteDias],
+    [{ expiraEmMs: 1000 }, 1000],
+    [{ expiraEmMs: null }, null],
+  ] as const) {
+    const { criado_em: criado, expira_em: expira } = await criar(pedido);
+    expect(expira === null ? null : expira - criado).toBe(prazo);
+  }
+  const { codigo } = await criar({ usosMax: 1 });
+  const porFora = await fetch(`${api.url}/api/convites/${codigo.toLowerCase()}`);
+  expect(await porFora.json()).toEqual({
+    convite: { codigo, salaNome: 'Turma', salaCor: expect.any(String), salaIcone: null, membros: 2 },
+  });
+  expect((await caio.pedir('POST', `/convites/${codigo}/aceitar`)).corpo.jaEra).toBe(false);
+  expect((await fetch(`${api.url}/api/convites/${codigo}`)).status).toBe(404);
+});
