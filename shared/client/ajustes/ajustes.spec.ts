@@ -24,7 +24,8 @@ async function abrir(page: Page): Promise<void> {
      });
      porId('nome').addEventListener('click', () => ajustes.abrirMenu(porId('topo')));`,
     {
-      corpo: '<div id="topo"><button id="nome">Estudos</button></div><main>conversa</main><div id="torradas"></div>',
+      corpo:
+        '<div id="topo"><button id="nome">Estudos</button></div><main style="padding-top: 300px">conversa</main><div id="torradas"></div>',
       folha: 'ajustes.css',
     },
   );
