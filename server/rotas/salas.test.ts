@@ -145,6 +145,8 @@ test('um convite vale como se pediu, e mostra a sala só por fora', async () => 
     const { criado_em: criado, expira_em: expira } = await criar(pedido);
     expect(expira === null ? null : expira - criado).toBe(prazo);
   }
+  // O que não é um número nunca vira um convite sem limite.
+  expect([(await criar({ usosMax: 'x' })).usos_max, (await criar({})).usos_max]).toEqual([0, null]);
   const { codigo } = await criar({ usosMax: 1 });
   const porFora = await fetch(`${api.url}/api/convites/${codigo.toLowerCase()}`);
   expect(await porFora.json()).toEqual({
