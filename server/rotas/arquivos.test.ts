@@ -3,7 +3,10 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import * as bot from '../../shared/bot-musica.ts';
+import { Midia } from '../../shared/midia.ts';
 import { subirApi } from '../../testes/api.ts';
+import { garantirFotoDoBot } from '../musica/foto.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 let dona: ReturnType<typeof api.pessoa>;
@@ -175,6 +178,19 @@ test('o arquivo de uma conversa fechada só abre para quem entra nela, e um venc
   expect([await ver(dona), await ver(outra)]).toEqual([200, 404]);
   api.db.prepare('UPDATE anexos SET expirado_em = 1 WHERE id = ?').run(id);
   expect([await ver(dona), await ver(outra)]).toEqual([410, 404]);
+});
+
+test('o Bot de Música tem foto, mesmo depois de um backup que só trouxe o banco', async () => {
+  const ver = () => dona.pedir('GET', `/avatares/${bot.ID}`);
+  expect([(await ver()).headers.get('content-type'), bot.usuario().avatar]).toEqual([
+    'image/png',
+    api.contas.buscarUsuario(bot.ID)?.avatar,
+  ]);
+  const midia = new Midia({ raiz: join(api.pasta, 'midia') });
+  midia.remover(bot.usuario().avatar);
+  expect((await ver()).corpo.erro).toBe('Sem imagem.');
+  garantirFotoDoBot({ dbPath: join(api.pasta, 'q.db'), contas: api.contas, midia, log: () => {} });
+  expect((await ver()).status).toBe(200);
 });
 
 test('várias trocas de foto ao mesmo tempo não deixam fotos sem dono', async () => {
