@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import * as bot from '../shared/bot-musica.ts';
 import { Canais } from '../shared/canais/index.ts';
 import { Cargos } from '../shared/cargos/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -50,6 +51,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const midia = new Midia({ raiz: join(aoLado, 'midia') });
   const figurinhas = new Figurinhas(db, { raiz: join(aoLado, 'figurinhas') });
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
+  bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
   // Um bloqueio entre duas pessoas fecha também a chamada e as telas da conversa delas.
   const voz = new Voz({

@@ -11,9 +11,8 @@ export function dizer<T extends object, C extends keyof T>(resultado: Resultado<
   return resultado.ok ? resultado[campo] : resultado.erro;
 }
 
-/** Um banco em memória que conta as consultas feitas. */
-function bancoContado(): { db: Banco; consultas: () => number } {
-  const db = abrir(':memory:');
+/** Passa a contar as consultas feitas neste banco. */
+export function contarConsultas(db: Banco): () => number {
   let feitas = 0;
   const contar = <A extends unknown[], R>(fazer: (...valores: A) => R) => {
     return (...valores: A): R => {
@@ -21,29 +20,22 @@ function bancoContado(): { db: Banco; consultas: () => number } {
       return fazer(...valores);
     };
   };
-  return {
-    consultas: () => feitas,
-    db: {
-      exec: (roteiro) => db.exec(roteiro),
-      prepare: (sql) => {
-        const consulta = db.prepare<never>(sql);
-        return {
-          run: contar((...valores) => consulta.run(...valores)),
-          get: contar((...valores) => consulta.get(...valores)),
-          all: contar((...valores) => consulta.all(...valores)),
-        };
-      },
-      get inTransaction() {
-        return db.inTransaction;
-      },
-      close: () => db.close(),
-    },
+  const preparar = db.prepare;
+  db.prepare = <Linha>(sql: string) => {
+    const consulta = preparar<Linha>(sql);
+    return {
+      run: contar((...valores) => consulta.run(...valores)),
+      get: contar((...valores) => consulta.get(...valores)),
+      all: contar((...valores) => consulta.all(...valores)),
+    };
   };
+  return () => feitas;
 }
 
 /** Salas, cargos e canais num banco em memória. Cada pessoa se chama pelo próprio id; "dona" é dona da sala "s". */
 export function criarCenario() {
-  const { db, consultas } = bancoContado();
+  const db = abrir(':memory:');
+  const consultas = contarConsultas(db);
   const salas = new Salas(db);
   const cargos = new Cargos(db, { salas });
   const canais = new Canais(db, { salas });

@@ -4,6 +4,10 @@ import type { Response } from 'express';
 const UM_ANO = 'private, max-age=31536000, immutable';
 const CINCO_MINUTOS = 'private, max-age=300';
 
+const DO_ARQUIVO = ['Cache-Control', 'Content-Disposition', 'Content-Length', 'Content-Type', 'ETag', 'Last-Modified'];
+/** Recusas que respondem a uma condição ou a um pedaço que o cliente pediu; as outras são falhas nossas. */
+const DO_PEDIDO = new Set([412, 416]);
+
 interface Entrega {
   /** A pasta do serviço que guarda o arquivo: uma pasta com ponto acima dela não importa, uma abaixo não se serve. */
   raiz: string;
@@ -18,19 +22,22 @@ interface Entrega {
 export function entregar(res: Response, { raiz, caminho, tipo, paraSempre, disposicao }: Entrega): Promise<void> {
   // Comprimido, mudaria de tamanho, e os pedaços pedidos não se encaixariam.
   res.locals.semCompressao = true;
-  res.set({
+  const cabecalhos = {
+    // Com `setHeader`, porque `set` completaria o tipo guardado com um charset que ninguém conferiu.
     'Content-Type': tipo,
     'Content-Security-Policy': "default-src 'none'; sandbox",
     'Cache-Control': paraSempre ? UM_ANO : CINCO_MINUTOS,
     ...(disposicao && { 'Content-Disposition': disposicao }),
-  });
+  };
+  for (const [nome, valor] of Object.entries(cabecalhos)) res.setHeader(nome, valor);
   return new Promise((pronto) => {
     res.sendFile(relative(raiz, caminho), { root: raiz, cacheControl: false, dotfiles: 'deny' }, (erro?: unknown) => {
-      if (erro && !res.headersSent) {
-        // Uma falha guardada pelo navegador duraria um ano.
-        for (const nome of ['Cache-Control', 'Content-Disposition', 'ETag', 'Last-Modified']) res.removeHeader(nome);
-        const { status } = erro as { status?: number };
-        res.status(status === 416 ? 416 : 500).end();
+      if (erro && res.headersSent) res.destroy();
+      else if (erro) {
+        // Uma falha guardada pelo navegador duraria um ano, e o tamanho é o do arquivo que não vai.
+        for (const nome of DO_ARQUIVO) res.removeHeader(nome);
+        const { status = 500 } = erro as { status?: number };
+        res.status(DO_PEDIDO.has(status) ? status : 500).end();
       }
       pronto();
     });

@@ -1,4 +1,4 @@
-import { open, rm } from 'node:fs/promises';
+import { open, rm, stat } from 'node:fs/promises';
 import express, { type Request, type Response } from 'express';
 
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
@@ -19,33 +19,34 @@ export function lerCorpo(req: Request, res: Response, limite: number): Promise<B
 /** Como terminou um envio: no disco, grande demais, ou abandonado por quem mandava. */
 type Fim = 'inteiro' | 'grande' | 'abandonado';
 
-/** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá. */
-export async function receberInteiro(req: Request, caminho: string, limite: number): Promise<Fim> {
+async function levarAoDisco(req: Request, caminho: string, limite: number): Promise<Fim> {
+  let bytes = 0;
   const arquivo = await open(caminho, 'w');
-  let fim: Fim = 'abandonado';
   try {
-    let bytes = 0;
-    let gravando = false;
-    try {
-      // Uma recusa ainda precisa da conexão: parar de ler não pode fechá-la.
-      for await (const parte of req.iterator({ destroyOnReturn: false })) {
-        bytes += parte.length;
-        if (bytes > limite) {
-          fim = 'grande';
-          return fim;
-        }
-        gravando = true;
-        await arquivo.write(parte);
-        gravando = false;
-      }
-    } catch (erro) {
-      if (gravando) throw erro;
-      return fim;
+    // Uma recusa ainda precisa da conexão: parar de ler não pode fechá-la.
+    for await (const parte of req.iterator({ destroyOnReturn: false })) {
+      bytes += parte.length;
+      if (bytes > limite) return 'grande';
+      await arquivo.write(parte);
     }
-    if (req.complete) fim = 'inteiro';
-    return fim;
+  } catch (erro) {
+    if (req.destroyed && !req.complete) return 'abandonado';
+    throw erro;
   } finally {
     await arquivo.close();
+  }
+  // Um disco que enche grava só o começo de um pedaço, sem erro; e outra versão do servidor, ao subir, esvazia a pasta.
+  if ((await stat(caminho)).size !== bytes) throw new Error('o arquivo não chegou inteiro ao disco');
+  return 'inteiro';
+}
+
+/** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá. */
+export async function receberInteiro(req: Request, caminho: string, limite: number): Promise<Fim> {
+  let fim: Fim | undefined;
+  try {
+    fim = await levarAoDisco(req, caminho, limite);
+    return fim;
+  } finally {
     if (fim !== 'inteiro') await rm(caminho, { force: true });
   }
 }
@@ -63,12 +64,14 @@ export function recusarNoMeio(req: Request, res: Response, status: number, erro:
     Connection: 'close',
   });
   res.write(corpo);
-  req.resume();
-  const terminar = () => {
+  if (req.complete) {
+    res.end();
+    return;
+  }
+  const relogio = setTimeout(() => res.end(), LEITURA_DA_RECUSA_MS);
+  req.once('close', () => {
     clearTimeout(relogio);
     res.end();
-  };
-  const relogio = setTimeout(terminar, LEITURA_DA_RECUSA_MS);
-  req.once('end', terminar);
-  req.once('close', terminar);
+  });
+  req.resume();
 }

@@ -22,6 +22,6 @@ export function garantirFotoDoBot({ dbPath, contas, midia, log }: Opcoes): void 
     const foto = midia.guardarAvatar(readFileSync(join(RAIZ, 'server', 'musica', 'vinil.png')), 'image/png');
     if (foto.ok) contas.definirAvatar(bot.ID, foto.caminho);
   } catch (erro) {
-    log('warn', 'o Bot de Música ficou sem foto', { err: mensagemDe(erro) });
+    log('warn', 'foto do bot de música', { err: mensagemDe(erro) });
   }
 }

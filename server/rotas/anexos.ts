@@ -6,7 +6,7 @@ import { mensagemDe } from '../../shared/log.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
 import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
 import type { Contexto } from './index.ts';
-import { criado, recusar, responder } from './resposta.ts';
+import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
 function nomeDoArquivo(req: Request): string {
   try {
@@ -20,21 +20,24 @@ function nomeDoArquivo(req: Request): string {
 export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, log }: Contexto): void {
   const { daConta, naSala } = quadro;
 
-  const adotar = (req: Request, salaId: string, usuarioId: string, temporario: string) =>
-    responder(
-      anexos.guardarArquivo({
-        salaId,
-        usuarioId,
-        nome: nomeDoArquivo(req),
-        tipoBruto: req.get('content-type'),
-        temporario,
-      }),
-      400,
-      ({ anexo }) => {
+  const naoGuardei = (erro: unknown): string => {
+    log('error', 'falha ao gravar anexo', { err: mensagemDe(erro) });
+    return 'Não consegui guardar o arquivo.';
+  };
+
+  function adotar(req: Request, salaId: string, usuarioId: string, temporario: string): Resposta | object {
+    const tipoBruto = req.get('content-type');
+    try {
+      const guardado = anexos.guardarArquivo({ salaId, usuarioId, nome: nomeDoArquivo(req), tipoBruto, temporario });
+      return responder(guardado, 400, ({ anexo }) => {
         log('info', 'anexo recebido', { sala: salaId, tipo: anexo.tipo, bytes: anexo.tamanho });
         return criado({ anexo });
-      },
-    );
+      });
+    } catch (erro) {
+      // A sala foi excluída enquanto o arquivo chegava, ou o disco falhou.
+      return recusar(500, naoGuardei(erro));
+    }
+  }
 
   naSala.postEmPartes('/salas/:salaId/anexos/partes', {}, async ({ conta, sala, req, res }) => {
     const parte = await lerCorpo(req, res, PARTE_MAX);
@@ -59,8 +62,7 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
       if (fim === 'inteiro') return adotar(req, sala.id, conta.id, temporario);
       return fim === 'grande' ? recusarCheia() : undefined;
     } catch (erro) {
-      log('error', 'falha ao gravar anexo', { err: mensagemDe(erro) });
-      return recusarNoMeio(req, res, 500, 'Não consegui guardar o arquivo.');
+      return recusarNoMeio(req, res, 500, naoGuardei(erro));
     }
   });
 

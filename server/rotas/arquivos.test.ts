@@ -1,9 +1,12 @@
-import { existsSync, readdirSync, truncateSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import * as bot from '../../shared/bot-musica.ts';
+import { Midia } from '../../shared/midia.ts';
 import { subirApi } from '../../testes/api.ts';
+import { garantirFotoDoBot } from '../musica/foto.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 let dona: ReturnType<typeof api.pessoa>;
@@ -24,6 +27,21 @@ afterAll(() => api.fechar());
 
 const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
 const temporarios = () => readdirSync(join(api.pasta, 'anexos', '.tmp'));
+
+/** Um envio inteiro que ainda está no meio do caminho. */
+function mandarAosPoucos(caminho: string) {
+  const pedido = request(`${api.url}/api${caminho}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1' },
+  });
+  const resposta = new Promise<[number | undefined, unknown]>((pronto, falhar) => {
+    pedido.on('error', falhar);
+    pedido.on('response', async (res) =>
+      pronto([res.statusCode, JSON.parse(Buffer.concat(await res.toArray()).toString())]),
+    );
+  });
+  return { pedido, resposta };
+}
 
 test('um arquivo vai inteiro e volta inteiro, em pedaços ou para baixar', async () => {
   const nome = 'férias "de" 2026 😀.png';
@@ -98,31 +116,93 @@ test('acima da cota o envio é recusado com a resposta lida, e não deixa nada p
   const grande = Buffer.alloc(3_000_000, 1);
   expect((await dona.pedir('POST', anexosDaSala, grande)).corpo.erro).toBe(COTA_CHEIA);
 
-  /** Sem `Content-Length`, só a contagem diz que passou. */
-  const semTamanho = await new Promise<{ status?: number; corpo: string }>((pronto, falhar) => {
-    const pedido = request(`${api.url}/api${anexosDaSala}`, {
-      method: 'POST',
-      headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1', 'transfer-encoding': 'chunked' },
-    });
-    pedido.on('response', async (res) =>
-      pronto({ status: res.statusCode, corpo: Buffer.concat(await res.toArray()).toString() }),
-    );
-    pedido.on('error', falhar);
-    pedido.end(grande);
-  });
-  expect([semTamanho.status, JSON.parse(semTamanho.corpo).erro]).toEqual([413, COTA_CHEIA]);
+  // Sem `Content-Length`, só a contagem diz que passou.
+  const semTamanho = mandarAosPoucos(anexosDaSala);
+  semTamanho.pedido.end(grande);
+  expect(await semTamanho.resposta).toEqual([413, { erro: COTA_CHEIA }]);
 
-  /** A aba se fecha no meio. */
-  const abandonado = request(`${api.url}/api${anexosDaSala}`, {
-    method: 'POST',
-    headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1', 'content-length': 900 },
-  });
-  abandonado.on('error', () => {});
-  abandonado.write('metade');
+  // A aba se fecha no meio.
+  const abandonado = mandarAosPoucos(anexosDaSala);
+  abandonado.pedido.write('metade');
   await expect.poll(temporarios).toHaveLength(1);
-  abandonado.destroy();
+  abandonado.pedido.destroy();
+  await expect(abandonado.resposta).rejects.toThrow();
   await expect.poll(temporarios).toHaveLength(0);
   api.db.prepare('UPDATE anexos SET tamanho = 0').run();
+});
+
+test('um envio que não chegou inteiro ao disco, ou cuja sala acabou, nunca é dado por certo', async () => {
+  const naoGuardei = [500, { erro: 'Não consegui guardar o arquivo.' }];
+
+  const semPasta = mandarAosPoucos(anexosDaSala);
+  semPasta.pedido.write('metade');
+  await expect.poll(temporarios).toHaveLength(1);
+  for (const nome of temporarios()) rmSync(join(api.pasta, 'anexos', '.tmp', nome));
+  semPasta.pedido.end('o resto');
+  expect(await semPasta.resposta).toEqual(naoGuardei);
+
+  const outraSala = (await dona.pedir('POST', '/salas', { nome: 'Breve' })).corpo.sala as { id: string };
+  const semSala = mandarAosPoucos(`/salas/${outraSala.id}/anexos`);
+  semSala.pedido.write('metade');
+  await expect.poll(temporarios).toHaveLength(1);
+  await dona.pedir('DELETE', `/salas/${outraSala.id}`);
+  semSala.pedido.end('o resto');
+  expect(await semSala.resposta).toEqual(naoGuardei);
+  expect(temporarios()).toEqual([]);
+});
+
+test('um JSON é um arquivo como os outros, e uma falha ao entregar não fica no navegador', async () => {
+  const json = Buffer.from('{"a":1}');
+  const enviado = await dona.pedir('POST', `${anexosDaSala}/`, json, { 'content-type': 'application/json' });
+  expect(enviado.corpo.anexo).toMatchObject({ tamanho: json.length });
+  const { id, arquivo } = enviado.corpo.anexo as { id: string; arquivo: string };
+  const buscar = (cabecalhos = {}) => dona.pedir('GET', `/anexos/${id}`, undefined, cabecalhos);
+  expect((await buscar({ 'if-match': '"outra versão"' })).status).toBe(412);
+
+  const noDisco = join(api.pasta, 'anexos', arquivo);
+  rmSync(noDisco);
+  expect((await buscar()).corpo.erro).toBe('Arquivo não está mais disponível.');
+  mkdirSync(noDisco);
+  const falhou = await buscar();
+  expect([falhou.status, falhou.corpo, falhou.headers.get('cache-control')]).toEqual([500, '', null]);
+});
+
+test('o arquivo de uma conversa fechada só abre para quem entra nela, e um vencido diz que venceu', async () => {
+  const canal = (await dona.pedir('POST', `/salas/${salaId}/canais`, { nome: 'diretoria', tipo: 'texto' })).corpo
+    .canal as { id: string };
+  await dona.pedir('PATCH', `/canais/${canal.id}`, { permissoes: { acessoRestrito: true } });
+  const { id } = (await dona.pedir('POST', anexosDaSala, PNG)).corpo.anexo as { id: string };
+  const ver = async (quem: typeof dona) => (await quem.pedir('GET', `/anexos/${id}`)).status;
+  expect([await ver(dona), await ver(outra)]).toEqual([200, 200]);
+  expect(api.salas.enviarMensagem(salaId, dona.id, '', id, canal.id).ok).toBe(true);
+  expect([await ver(dona), await ver(outra)]).toEqual([200, 404]);
+  api.db.prepare('UPDATE anexos SET expirado_em = 1 WHERE id = ?').run(id);
+  expect([await ver(dona), await ver(outra)]).toEqual([410, 404]);
+});
+
+test('o Bot de Música tem foto, mesmo depois de um backup que só trouxe o banco', async () => {
+  const ver = () => dona.pedir('GET', `/avatares/${bot.ID}`);
+  expect([(await ver()).headers.get('content-type'), bot.usuario().avatar]).toEqual([
+    'image/png',
+    api.contas.buscarUsuario(bot.ID)?.avatar,
+  ]);
+  const midia = new Midia({ raiz: join(api.pasta, 'midia') });
+  midia.remover(bot.usuario().avatar);
+  expect((await ver()).corpo.erro).toBe('Sem imagem.');
+  garantirFotoDoBot({ dbPath: join(api.pasta, 'q.db'), contas: api.contas, midia, log: () => {} });
+  expect((await ver()).status).toBe(200);
+});
+
+test('várias trocas de foto ao mesmo tempo não deixam fotos sem dono', async () => {
+  const foto = Buffer.concat([PNG, Buffer.alloc(1_000_000)]);
+  const guardadas = () => ['perfil', 'sala'].map((pasta) => readdirSync(join(api.pasta, 'midia', pasta)));
+  const antes = guardadas();
+  for (const caminho of ['/perfil/avatar', `/salas/${salaId}/icone`]) {
+    const trocar = () => dona.pedir('POST', caminho, foto, { 'content-type': 'image/png' });
+    await Promise.all([trocar(), trocar(), trocar()]);
+    expect((await dona.pedir('DELETE', caminho)).status).toBe(200);
+  }
+  expect(guardadas()).toEqual(antes);
 });
 
 test('uma foto de perfil vale um ano pela versão dela, e a da sala só troca quem pode', async () => {

@@ -18,7 +18,8 @@ export function ligarConvites(contexto: Contexto): void {
     const prazo = Number(dados.expiraEmMs);
     // Nulo é "para sempre"; o que não é um prazo deixa o padrão valer.
     const expiraEmMs = dados.expiraEmMs === null ? null : prazo > 0 ? prazo : undefined;
-    const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : Number(dados.usosMax);
+    // O que não é um número vale zero usos: para o banco, seria um convite sem limite.
+    const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : Number(dados.usosMax) || 0;
     return responder(salas.criarConvite(sala.id, conta.id, { expiraEmMs, usosMax }), 400, ({ convite }) =>
       criado({ convite }),
     );

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs';
 import type { Response } from 'express';
 import { texto } from '../../shared/client/protocolo/campos.ts';
-import type { Conta } from '../../shared/contas/index.ts';
-import { LIMITES } from '../../shared/midia.ts';
+import type { Conta, Contas } from '../../shared/contas/index.ts';
+import { LIMITES, type Midia } from '../../shared/midia.ts';
 import { entregar } from '../arquivos/entregar.ts';
 import { lerCorpo } from '../arquivos/receber.ts';
 import type { Contexto, OpcoesDasRotas } from './index.ts';
-import { recusar, responder } from './resposta.ts';
+import { semConta } from './quadro.ts';
+import { type Resposta, recusar, responder } from './resposta.ts';
 
 /** Uma imagem guardada. O caminho dela é também a versão: pedida por ela, o navegador a guarda por um ano. */
 export const criarEntregaDeMidia =
@@ -30,43 +31,53 @@ export function ligarImagens(contexto: Contexto): void {
   const { contas, salas, midia, quadro, limites, ganchos, log, publico, entregarMidia } = contexto;
   const { daConta, naSala } = quadro;
 
-  /** A conta com a imagem nova, que todos os que convivem com ela veem na hora. */
-  function mostrar(conta: Conta | undefined) {
-    if (!conta) return recusar(404, 'Sem imagem.');
-    ganchos.aoMudarPerfil(conta.id);
-    return { usuario: publico(conta) };
+  /** A foto e a capa se trocam do mesmo jeito, e todos os que convivem com a pessoa veem na hora. */
+  function ligarImagemDaConta(
+    imagem: 'avatar' | 'capa',
+    guardar: Midia['guardarAvatar'],
+    definir: Contas['definirAvatar'],
+    { trocada, podeTrocar }: { trocada: string; podeTrocar: (conta: Conta) => Resposta | null },
+  ): void {
+    const mostrar = (conta: Conta, caminho: string | null) => {
+      const nova = definir(conta.id, caminho) ?? conta;
+      ganchos.aoMudarPerfil(conta.id);
+      return { usuario: publico(nova) };
+    };
+
+    daConta.post(`/perfil/${imagem}`, {}, async ({ conta: { id }, req, res }) => {
+      const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
+      // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
+      const conta = contas.buscarUsuario(id);
+      if (!conta) return semConta();
+      const recusa = podeTrocar(conta) ?? limites.midia(id);
+      if (recusa) return recusa;
+      return responder(guardar(conteudo, req.get('content-type'), conta[imagem]), 400, ({ caminho }) => {
+        log('info', trocada, { usuario: conta.usuario });
+        return mostrar(conta, caminho);
+      });
+    });
+    daConta.delete(`/perfil/${imagem}`, {}, ({ conta }) => {
+      midia.remover(conta[imagem]);
+      return mostrar(conta, null);
+    });
   }
 
-  daConta.post('/perfil/avatar', {}, async ({ conta, req, res }) => {
-    const imagem = await lerCorpo(req, res, LIMITES.tamanho);
-    const cheio = limites.midia(conta.id);
-    if (cheio) return cheio;
-    return responder(midia.guardarAvatar(imagem, req.get('content-type'), conta.avatar), 400, ({ caminho }) => {
-      log('info', 'avatar atualizado', { usuario: conta.usuario });
-      return mostrar(contas.definirAvatar(conta.id, caminho));
-    });
-  });
-  daConta.delete('/perfil/avatar', {}, ({ conta }) => {
-    midia.remover(conta.avatar);
-    return mostrar(contas.definirAvatar(conta.id, null));
-  });
-
-  daConta.post('/perfil/capa', {}, async ({ conta, req, res }) => {
-    const imagem = await lerCorpo(req, res, LIMITES.tamanho);
-    if (!conta.doadorEm) {
-      return recusar(403, 'A capa do perfil é exclusiva para doadores. Apoie o Quorbel para liberar.');
-    }
-    const cheio = limites.midia(conta.id);
-    if (cheio) return cheio;
-    return responder(midia.guardarCapa(imagem, req.get('content-type'), conta.capa), 400, ({ caminho }) => {
-      log('info', 'capa atualizada', { usuario: conta.usuario });
-      return mostrar(contas.definirCapa(conta.id, caminho));
-    });
-  });
-  daConta.delete('/perfil/capa', {}, ({ conta }) => {
-    midia.remover(conta.capa);
-    return mostrar(contas.definirCapa(conta.id, null));
-  });
+  ligarImagemDaConta(
+    'avatar',
+    (...dados) => midia.guardarAvatar(...dados),
+    (...dados) => contas.definirAvatar(...dados),
+    { trocada: 'avatar atualizado', podeTrocar: () => null },
+  );
+  ligarImagemDaConta(
+    'capa',
+    (...dados) => midia.guardarCapa(...dados),
+    (...dados) => contas.definirCapa(...dados),
+    {
+      trocada: 'capa atualizada',
+      podeTrocar: ({ doadorEm }) =>
+        doadorEm ? null : recusar(403, 'A capa do perfil é exclusiva para doadores. Apoie o Quorbel para liberar.'),
+    },
+  );
 
   daConta.get('/avatares/:userId', { v: texto }, ({ de, dados, res }) =>
     entregarMidia(res, contas.buscarUsuario(de.userId ?? '')?.avatar, dados.v),
@@ -82,8 +93,9 @@ export function ligarImagens(contexto: Contexto): void {
     if (cheio) return cheio;
     // A imagem de agora só sai do disco depois de a nova ser aceita: quem não pode trocá-la não a apaga.
     return responder(midia.guardarIconeSala(imagem, req.get('content-type')), 400, ({ caminho }) => {
+      const anterior = salas.buscar(sala.id)?.icone;
       const troca = salas.definirIcone(sala.id, conta.id, caminho);
-      midia.remover(troca.ok ? sala.icone : caminho);
+      midia.remover(troca.ok ? anterior : caminho);
       return responder(troca, 403, ({ sala: nova }) => {
         ganchos.aoMembrosDaSala(sala.id, 'sala:atualizada', { sala: nova });
         return { sala: nova };

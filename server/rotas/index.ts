@@ -29,6 +29,7 @@ import { criarEntregaDeMidia, ligarImagens } from './imagens.ts';
 import { criarLimites } from './limites.ts';
 import { criarBaseDosLinks } from './links.ts';
 import { ligarMensagens } from './mensagens.ts';
+import { ligarMusica } from './musica.ts';
 import { ligarPerfil } from './perfil.ts';
 import { type Banimentos, criarQuadro } from './quadro.ts';
 import { ligarSalas } from './salas.ts';
@@ -87,6 +88,7 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarAmigos,
     ligarAnexos,
     ligarImagens,
+    ligarMusica,
   ];
   for (const ligar of familias) ligar(contexto);
 

@@ -46,7 +46,7 @@ interface Portas<T extends Tabela> {
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/auth/sair', '/conta/cadastro', '/conta/dados', '/conta']);
 
 /** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
-const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?$/;
+const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?\/?$/i;
 
 export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
   !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
@@ -66,6 +66,8 @@ interface Opcoes {
 }
 
 const temMarca = (req: Request): boolean => req.get('x-quorbel') === '1';
+/** Ninguém está logado, ou a conta acabou no meio do pedido. */
+export const semConta = () => recusar(401, 'Faça login para continuar.');
 const semMarca = () => recusar(403, 'Requisição inválida.');
 
 export function criarQuadro({ contas, salas, comunidade, config, limites, log }: Opcoes) {
@@ -96,6 +98,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
 
   /** Um pedido com os campos lidos; a resposta é o que a função devolver, agora ou depois. */
   function atender<T extends Tabela, P extends Pedido<T>>(
+    metodo: Metodo,
     tabela: T,
     completar: (pedido: Pedido<T>) => P | Resposta,
     contar: (pedido: P) => Promessa<Respondido>,
@@ -103,7 +106,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
     return async (req: Request, res: Response, _seguir: NextFunction): Promise<void> => {
       const posteriores: (() => unknown)[] = [];
       const pedido = completar({
-        dados: ler(tabela, req.method === 'GET' ? req.query : req.body),
+        dados: ler(tabela, metodo === 'get' ? req.query : req.body),
         de: req.params as Record<string, string>,
         ip: req.ip ?? 'desconhecido',
         req,
@@ -119,7 +122,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
   function autenticado<T extends Tabela>(pedido: Pedido<T>): PedidoDaConta<T> | Resposta {
     const token = tokenDaRequisicao(pedido.req);
     const conta = contas.usuarioPorToken(token);
-    if (!conta || !token) return recusar(401, 'Faça login para continuar.');
+    if (!conta || !token) return semConta();
     const recusa = banida(conta);
     if (recusa) return recusa;
     if (cadastroIncompleto(conta) && !LIVRES_SEM_CADASTRO.has(pedido.req.path)) {
@@ -157,7 +160,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
       tabela: T,
       contar: (pedido: Portas<T>[Porta]) => Promessa<Respondido>,
     ): void => {
-      router[metodo](caminho, atender(tabela, preparar, contar));
+      router[metodo](caminho, atender(metodo, tabela, preparar, contar));
     };
   const protegido = <T extends Tabela>(pedido: Pedido<T>) => escrita(autenticado(pedido));
   const doMembro = <T extends Tabela>(pedido: Pedido<T>) => participante(autenticado(pedido));
@@ -179,6 +182,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
       post: registrar<'conta'>('post', protegido),
       patch: registrar<'conta'>('patch', protegido),
       delete: registrar<'conta'>('delete', protegido),
+      postEmPartes: registrar<'conta'>('post', (pedido) => parte(autenticado(pedido))),
       /** Sair não gasta ficha nem pede marca. */
       postSemMarca: registrar<'conta'>('post', autenticado),
     },

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
+import { contarConsultas } from '../../testes/cenario.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 beforeAll(async () => {
@@ -75,6 +76,59 @@ test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler'
   expect([(pagina.corpo.mensagens as unknown[]).length, antiga.corpo.lidaAte]).toEqual([100, null]);
 });
 
+test('abrir e listar salas custa as mesmas consultas, por maiores que elas sejam', async () => {
+  const { ana, bia, sala, salaId } = await criarTurma('g');
+  api.salas.enviarMensagem(salaId, bia.id, 'oi');
+  const consultas = contarConsultas(api.db);
+  const medir = async () => {
+    const feitas: number[] = [];
+    for (const caminho of [sala, '/salas']) {
+      const antes = consultas();
+      await bia.pedir('GET', caminho);
+      feitas.push(consultas() - antes);
+    }
+    return feitas;
+  };
+  const pequena = await medir();
+  const inserir = {
+    conta: api.db.prepare(
+      `INSERT INTO usuarios (id, email, usuario, senha_hash, cor, criado_em) VALUES (?, ?, ?, '!', '#000000', 0)`,
+    ),
+    membro: api.db.prepare(`INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES (?, ?, 0)`),
+    cargo: api.db.prepare(
+      `INSERT INTO cargos (id, sala_id, nome, cor, posicao, criado_em) VALUES (?, ?, 'x', ?, ?, 0)`,
+    ),
+    posse: api.db.prepare('INSERT INTO membros_cargos (sala_id, usuario_id, cargo_id) VALUES (?, ?, ?)'),
+    canal: api.db.prepare(
+      `INSERT INTO canais (id, sala_id, nome, tipo, posicao, criado_em, ver_restrito) VALUES (?, ?, 'x', 'texto', 1, 0, 1)`,
+    ),
+    regra: api.db.prepare('INSERT INTO canais_cargos VALUES (?, ?, 1, 1, 1)'),
+  };
+  // O cargo mais alto não tem cor: vale a do seguinte.
+  for (const [posicao, cor] of ['#111111', '#222222', null].entries()) {
+    inserir.cargo.run(`g${posicao}`, salaId, cor, posicao);
+    inserir.posse.run(salaId, bia.id, `g${posicao}`);
+  }
+  for (let n = 0; n < 30; n++) {
+    inserir.conta.run(`g-${n}`, `g-${n}@x.test`, `g-${n}`);
+    inserir.membro.run(salaId, `g-${n}`);
+    inserir.posse.run(salaId, `g-${n}`, `g${n % 3}`);
+    inserir.canal.run(`g-${n}`, salaId);
+    inserir.regra.run(`g-${n}`, `g${n % 3}`);
+  }
+  expect(await medir()).toEqual(pequena);
+
+  const { membros, canais, mensagens } = (await bia.pedir('GET', sala)).corpo as Record<string, object[]>;
+  expect([membros?.length, canais?.length]).toEqual([32, 32]);
+  expect(membros?.slice(0, 2)).toMatchObject([
+    { id: ana.id, cor_cargo: null, cargos: [] },
+    { id: 'g-0', cor_cargo: '#111111', nivel: 0 },
+  ]);
+  const naLista = membros?.find((membro) => 'id' in membro && membro.id === bia.id);
+  expect(naLista).toMatchObject({ cor_cargo: '#222222', nivel: 2 });
+  expect(mensagens).toMatchObject([{ cor_cargo: '#222222' }]);
+});
+
 test('quem sai ou é removido ouve a última lista e mais nada; quem fica vê a sala sem ele', async () => {
   const { ana, bia, caio, sala, salaId, codigo } = await criarTurma('c');
   await caio.pedir('POST', `/convites/${codigo}/aceitar`);
@@ -145,6 +199,8 @@ test('um convite vale como se pediu, e mostra a sala só por fora', async () => 
     const { criado_em: criado, expira_em: expira } = await criar(pedido);
     expect(expira === null ? null : expira - criado).toBe(prazo);
   }
+  // O que não é um número nunca vira um convite sem limite.
+  expect([(await criar({ usosMax: 'x' })).usos_max, (await criar({})).usos_max]).toEqual([0, null]);
   const { codigo } = await criar({ usosMax: 1 });
   const porFora = await fetch(`${api.url}/api/convites/${codigo.toLowerCase()}`);
   expect(await porFora.json()).toEqual({

@@ -14,9 +14,13 @@ type LinhaDeMembro = LinhaPublica & {
   apelido: string | null;
   papel: Papel;
   entrou_em: number;
-  cor_cargo: string | null;
   vozSegundos: number;
 };
+
+interface CargosDoMembro {
+  ids: string[];
+  cor: string | null;
+}
 
 export type PosicaoNoRanking = Pick<
   Membro,
@@ -30,15 +34,27 @@ const PESSOA = `u.id, u.usuario, u.codigo, u.cor, u.avatar, u.capa, u.fundo, u.x
 
 /** As pessoas de uma sala, como a lista e o ranking as mostram. */
 export class SalasComMembros extends SalasComVida {
-  private cargosDosMembros(salaId: string): Map<string, string[]> {
-    const cargos = new Map<string, string[]>();
-    const linhas = this.db
-      .prepare<{ usuario_id: string; cargo_id: string }>(
-        'SELECT usuario_id, cargo_id FROM membros_cargos WHERE sala_id = ?',
+  /**
+   * Os cargos de cada membro, do mais alto ao mais baixo, e a cor que `corDoCargo` daria. As pessoas de um cargo vêm
+   * juntas em JSON: o driver cobra por linha, e uma sala cheia tem milhares destes pares.
+   */
+  private cargosDosMembros(salaId: string): Map<string, CargosDoMembro> {
+    const membros = new Map<string, CargosDoMembro>();
+    const cargos = this.db
+      .prepare<{ id: string; cor: string | null; pessoas: string }>(
+        `SELECT id, cor, (SELECT json_group_array(usuario_id) FROM membros_cargos WHERE cargo_id = cargos.id) AS pessoas
+         FROM cargos WHERE sala_id = ? ORDER BY posicao DESC`,
       )
       .all(salaId);
-    for (const { usuario_id: id, cargo_id: cargo } of linhas) cargos.set(id, [...(cargos.get(id) ?? []), cargo]);
-    return cargos;
+    for (const { id, cor, pessoas } of cargos) {
+      for (const pessoa of JSON.parse(pessoas)) {
+        const dela = membros.get(pessoa) ?? { ids: [], cor: null };
+        dela.ids.push(id);
+        dela.cor ??= cor;
+        membros.set(pessoa, dela);
+      }
+    }
+    return membros;
   }
 
   /** O dono, depois os admins, depois os outros; em cada grupo pelo nome da conta, não pelo apelido. */
@@ -46,7 +62,7 @@ export class SalasComMembros extends SalasComVida {
     const cargos = this.cargosDosMembros(salaId);
     return this.db
       .prepare<LinhaDeMembro>(
-        `SELECT ${PESSOA}, m.apelido, m.papel, m.entrou_em, ${corDoCargo('m.sala_id', 'm.usuario_id')} AS cor_cargo
+        `SELECT ${PESSOA}, m.apelido, m.papel, m.entrou_em
          ${MEMBROS}
          ORDER BY CASE m.papel WHEN 'dono' THEN 0 WHEN 'admin' THEN 1 ELSE 2 END, u.usuario COLLATE NOCASE, m.rowid`,
       )
@@ -67,11 +83,11 @@ export class SalasComMembros extends SalasComVida {
         doador: doadorVisivel(linha),
         papel: linha.papel,
         entrou_em: linha.entrou_em,
-        cor_cargo: linha.cor_cargo,
+        cor_cargo: cargos.get(linha.id)?.cor ?? null,
         steam: Boolean(linha.steam_id),
         steamTag: steamVisivel(linha),
         parceiro: Boolean(linha.parceiro_em),
-        cargos: cargos.get(linha.id) ?? [],
+        cargos: cargos.get(linha.id)?.ids ?? [],
         fundador: fundador.eh(linha.id),
         bot: bot.eh(linha.id),
       }));

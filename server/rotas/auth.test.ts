@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { subirApi } from '../../testes/api.ts';
+
+let api: Awaited<ReturnType<typeof subirApi>>;
+beforeAll(async () => {
+  api = await subirApi({ CADASTRO_BURST: '100', LOGIN_BURST: '100' });
+});
+afterAll(() => api.fechar());
+
+const SENHA = 'segredo bom';
+const haAnos = (anos: number) => `${new Date().getFullYear() - anos}-01-01`;
+
+async function pedir(metodo: string, caminho: string, corpo?: object, cabecalhos: Record<string, string> = {}) {
+  const resposta = await fetch(`${api.url}/api${caminho}`, {
+    method: metodo,
+    headers: { 'x-quorbel': '1', 'content-type': 'application/json', ...cabecalhos },
+    body: corpo && JSON.stringify(corpo),
+  });
+  const cookie = resposta.headers.getSetCookie()[0]?.split(';')[0] ?? '';
+  return { status: resposta.status, corpo: await resposta.json(), cookie };
+}
+
+const cadastrar = (usuario: string, dados: object = {}) =>
+  pedir('POST', '/auth/cadastrar', {
+    usuario,
+    email: `${usuario}@x.test`,
+    senha: SENHA,
+    nomeCompleto: 'Ana Lima',
+    nascimento: haAnos(30),
+    aceite: true,
+    ...dados,
+  });
+const entrar = (usuario: string, senha = SENHA) => pedir('POST', '/auth/entrar', { email: `${usuario}@x.test`, senha });
+const eu = (cabecalhos: Record<string, string>) => pedir('GET', '/auth/eu', undefined, cabecalhos);
+const portador = (token: string) => ({ authorization: `Bearer ${token}` });
+
+test('uma conta nova já entra, e um cadastro recusado diz tudo o que falta', async () => {
+  const ana = await cadastrar('ana');
+  expect(ana).toMatchObject({ status: 201, corpo: { usuario: { usuario: 'ana', cadastroIncompleto: false } } });
+  expect((await eu({ cookie: ana.cookie })).corpo.usuario.id).toBe(ana.corpo.usuario.id);
+
+  const menor = await cadastrar('bia', { nascimento: haAnos(10) });
+  expect([menor.status, menor.corpo.menor]).toEqual([400, true]);
+  const repetida = await cadastrar('ana');
+  expect([repetida.status, repetida.corpo]).toEqual([400, { erro: 'Já existe uma conta com esse e-mail.' }]);
+  const curtos = await cadastrar('x', { senha: 'x' });
+  expect([curtos.status, curtos.corpo.erros.length, curtos.corpo.erros[0]]).toEqual([400, 2, curtos.corpo.erro]);
+});
+
+test('o token do cabeçalho decide sozinho; sem ele vale o cookie', async () => {
+  const { cookie, corpo } = await cadastrar('caio');
+  const casos: [Record<string, string>, number][] = [
+    [{ cookie }, 200],
+    [{ cookie: `outro=1; ${cookie}` }, 200],
+    [portador(corpo.token), 200],
+    [{ cookie, ...portador('errado') }, 401],
+    [{ cookie, authorization: 'bearer errado' }, 200],
+    [{ cookie: 'quorbel_sessao=%E0%A4%A' }, 401],
+    [{}, 401],
+  ];
+  for (const [cabecalhos, status] of casos) {
+    expect((await eu(cabecalhos)).status, JSON.stringify(cabecalhos)).toBe(status);
+  }
+});
+
+test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela vale uma vez', async () => {
+  for (const nome of ['dora', 'duda']) await cadastrar(nome);
+  const [um, outro] = [(await entrar('duda')).corpo.token, (await entrar('duda')).corpo.token];
+  await pedir('POST', '/auth/sair', {}, portador(um));
+  expect([(await eu(portador(um))).status, (await eu(portador(outro))).status]).toEqual([401, 200]);
+
+  const esqueci = (email: string) => pedir('POST', '/auth/esqueci', { email });
+  expect(await esqueci('ninguem@x.test')).toEqual(await esqueci('dora@x.test'));
+  const token = api.contas.pedirRedefinicao('duda@x.test')?.token;
+  const redefinir = (senha: string) => pedir('POST', '/auth/redefinir', { token, senha });
+  const conferir = async () => (await pedir('POST', '/auth/redefinir/conferir', { token })).corpo.valido;
+  expect([(await redefinir('curta')).status, await conferir()]).toEqual([400, true]);
+  const nova = await redefinir('outra senha boa');
+  expect([nova.status, await conferir(), (await redefinir('mais uma senha')).status]).toEqual([200, false, 400]);
+  expect([(await eu(portador(outro))).status, (await eu(portador(nova.corpo.token))).status]).toEqual([401, 200]);
+  const errada = await entrar('duda');
+  expect([errada.status, errada.corpo]).toEqual([401, (await entrar('ninguem')).corpo]);
+});
+
+test('sem os dados cadastrais, a conta só os completa, leva o que é dela ou vai embora', async () => {
+  const { corpo } = await cadastrar('eva');
+  api.db.prepare('UPDATE usuarios SET nascimento = NULL WHERE id = ?').run(corpo.usuario.id);
+  const como = portador(corpo.token);
+  const salas = await pedir('GET', '/salas', undefined, como);
+  expect([salas.status, salas.corpo.codigo]).toEqual([403, 'cadastro']);
+  for (const caminho of ['/auth/eu', '/conta/dados']) {
+    expect((await pedir('GET', caminho, undefined, como)).status, caminho).toBe(200);
+  }
+  const completar = (nascimento: string) =>
+    pedir('POST', '/conta/cadastro', { nomeCompleto: 'Eva Lima', nascimento, aceite: true }, como);
+  const menor = await completar(haAnos(10));
+  expect([menor.status, menor.corpo.menor]).toEqual([403, true]);
+  expect((await completar(haAnos(20))).corpo.usuario.cadastroIncompleto).toBe(false);
+  expect((await pedir('GET', '/salas', undefined, como)).status).toBe(200);
+});
+
+test('escritas demais esperam; um pedido sem a marca das nossas páginas não gasta nenhuma', async () => {
+  const apertada = await subirApi({ ESCRITA_BURST: '2', ESCRITA_PER_SEC: '0.001' });
+  const gil = apertada.pessoa('gil');
+  const bio = async (marca: string) =>
+    (await gil.pedir('POST', '/perfil/bio', { bio: 'x' }, { 'x-quorbel': marca })).status;
+  const status = [];
+  for (const marca of ['', 'true', '1', '1', '1']) status.push(await bio(marca));
+  await apertada.fechar();
+  expect(status).toEqual([403, 403, 200, 200, 429]);
+});
