@@ -78,6 +78,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
   /** Onde a própria lista deixou a rolagem: estar ali é estar no fim, mesmo que algo tenha crescido depois. */
   let alvo = -1;
   let suaveAte = 0;
+  let ultimoTopo = 0;
+  let chegouEm = 0;
   let novasFora = 0;
   let lidaEnviada = 0;
 
@@ -313,7 +315,11 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const seguinte = elementoDe(lista[posicao + 1]?.id);
     (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
     if (seguinte) redesenhar(posicao + 1);
-    if (minha || grudado) grudar(true);
+    const agora = Date.now();
+    // Numa rajada, uma animação por mensagem nunca chegaria ao fim.
+    const rajada = agora - chegouEm < ROLAGEM_SUAVE_MS;
+    chegouEm = agora;
+    if (minha || grudado) grudar(!rajada);
     else {
       novasFora++;
       refrescar();
@@ -351,8 +357,15 @@ export function controleChat(opcoes: OpcoesDaLista) {
   chat.addEventListener(
     'scroll',
     () => {
-      if (montando || Date.now() < suaveAte) return;
       const { scrollTop, scrollHeight, clientHeight } = chat;
+      const descendo = scrollTop >= ultimoTopo;
+      ultimoTopo = scrollTop;
+      if (montando) return;
+      // A própria rolagem suave, que numa rajada ou numa máquina ocupada demora. Subir é da pessoa.
+      if (Date.now() < suaveAte && descendo) {
+        suaveAte = Date.now() + ROLAGEM_SUAVE_MS;
+        return;
+      }
       grudado = scrollTop === alvo || scrollHeight - scrollTop - clientHeight < FOLGA;
       refrescar();
       if (scrollTop < PERTO_DO_TOPO) carregarMais();
