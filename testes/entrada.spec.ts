@@ -175,6 +175,7 @@ test('uma entrada recusada ou sem resposta deixa o formulário pronto para outra
   await page.keyboard.press('Enter');
   await expect(page.getByRole('alert')).toHaveText('E-mail ou senha incorretos.');
   await expect(enviar).toBeFocused();
+  await expect(enviar).toBeEnabled();
   await page.route('**/api/auth/entrar', (rota) => rota.abort());
   await page.keyboard.press('Enter');
   await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');

@@ -23,7 +23,11 @@ async function abrir(page: Page): Promise<void> {
        excluirSala: async (id) => window.feito.push('excluiu ' + id),
      });
      porId('nome').addEventListener('click', () => ajustes.abrirMenu(porId('topo')));`,
-    { corpo: '<div id="topo"><button id="nome">Estudos</button></div><main>conversa</main><div id="torradas"></div>' },
+    {
+      corpo:
+        '<div id="topo"><button id="nome">Estudos</button></div><main style="padding-top: 300px">conversa</main><div id="torradas"></div>',
+      folha: 'ajustes.css',
+    },
   );
 }
 
