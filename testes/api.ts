@@ -15,7 +15,8 @@ export interface RespostaDaApi {
 
 /** O servidor inteiro neste processo, com dados que somem no fim. Toda pessoa se chama pelo próprio id. */
 export async function subirApi(ambiente: Record<string, string> = {}) {
-  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-api-'));
+  // Com ponto, como `~/.local`: um servidor de arquivos distraído não entregaria nada daqui.
+  const pasta = mkdtempSync(join(tmpdir(), '.quorbel-api-'));
   const config = loadConfig({ DB_PATH: join(pasta, 'q.db'), ESCRITA_BURST: '10000', ...ambiente });
   const montagem = montar(
     config,

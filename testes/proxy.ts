@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,6 +17,8 @@ export async function portaLivre(): Promise<number> {
 /** Um nginx de verdade que publica o servidor sob `/quorbel` e tira o prefixo antes de passar adiante. */
 export async function subirProxy(portaDoServidor: number): Promise<{ url: string; parar(): Promise<void> }> {
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-proxy-'));
+  // Um corpo maior que a memória dele passa por esta pasta, e quem atende os pedidos não é quem a criou.
+  chmodSync(pasta, 0o755);
   const porta = await portaLivre();
   const temporarias = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (nome) => `${nome}_temp_path ${join(pasta, nome)};`,

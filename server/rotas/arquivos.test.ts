@@ -1,11 +1,14 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
 import * as bot from '../../shared/bot-musica.ts';
 import { Midia } from '../../shared/midia.ts';
 import { subirApi } from '../../testes/api.ts';
+import { subirProxy, temNginx } from '../../testes/proxy.ts';
+import { PARTE_MAX } from '../arquivos/receber.ts';
 import { garantirFotoDoBot } from '../musica/foto.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
@@ -108,6 +111,40 @@ test('em partes, cada uma na sua vez e até o fim', async () => {
     expect((await mandar('', { 'x-envio': aberto, 'x-posicao': '2', 'x-final': '1' })).status).toBe(201);
   }
 });
+
+test.skipIf(!temNginx())(
+  'atrás de um proxy que recusa corpos de 1 MB, um arquivo maior chega em partes (pede nginx)',
+  async () => {
+    const proxy = await subirProxy(Number(new URL(api.url).port));
+    onTestFinished(() => proxy.parar());
+    const arquivo = randomBytes(3 * PARTE_MAX + 1);
+    const mandar = async (caminho: string, corpo: Buffer, cabecalhos: Record<string, string> = {}) => {
+      const resposta = await fetch(`${proxy.url}/api${anexosDaSala}${caminho}`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1', ...cabecalhos },
+        body: new Uint8Array(corpo),
+      });
+      return { status: resposta.status, corpo: resposta.ok ? await resposta.json() : null };
+    };
+    expect((await mandar('', arquivo)).status).toBe(413);
+    let envio = '';
+    let anexo = { id: '' };
+    for (let posicao = 0; posicao < arquivo.length; posicao += PARTE_MAX) {
+      const { corpo } = await mandar('/partes', arquivo.subarray(posicao, posicao + PARTE_MAX), {
+        'x-posicao': String(posicao),
+        ...(envio && { 'x-envio': envio }),
+        ...(posicao + PARTE_MAX >= arquivo.length && { 'x-final': '1' }),
+      });
+      envio = corpo.envio;
+      anexo = corpo.anexo;
+    }
+    const volta = await fetch(`${proxy.url}/api/anexos/${anexo.id}`, {
+      headers: { authorization: `Bearer ${dona.token}` },
+    });
+    expect(Buffer.from(await volta.arrayBuffer()).equals(arquivo)).toBe(true);
+    await proxy.parar();
+  },
+);
 
 test('acima da cota o envio é recusado com a resposta lida, e não deixa nada para trás', async () => {
   api.db.prepare('UPDATE anexos SET tamanho = 0').run();
