@@ -1,4 +1,4 @@
-import { renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
@@ -175,8 +175,10 @@ export class Anexos {
       await copyFile(caminho, this.pasta.lugarPara(anexo.arquivo));
       // A sala de destino pode ter sido excluída no meio da cópia.
       if (this.buscar(anexo.id)) return registro;
-    } catch {
-      // O original expirou no meio da cópia, ou ela não coube no disco.
+    } catch (erro) {
+      this.esquecer(anexo);
+      // Só o original que expirou no meio da cópia é uma recusa; um disco cheio é outra coisa.
+      if (existsSync(caminho)) throw erro;
     }
     this.esquecer(anexo);
     return sumiu();
