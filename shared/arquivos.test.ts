@@ -110,7 +110,7 @@ test('um arquivo que não pôde ir para o lugar dele não ocupa a cota nem deixa
   // No lugar da pasta da sala há um arquivo.
   writeFileSync(join(raiz, 't'), '');
   expect(() => enviar('t')).toThrow();
-  expect((await anexos.copiarPara(origem.anexo, 't', 'dona')).ok).toBe(false);
+  await expect(anexos.copiarPara(origem.anexo, 't', 'dona')).rejects.toThrow();
   const figurinha = { usuarioId: 'dona', nome: 'a', nomeArquivo: 'a.png', tipoBruto: 'image/png', conteudo: PNG };
   expect(() => figurinhas.guardar({ ...figurinha, salaId: 't' })).toThrow();
   expect([anexos.usoDaSala('t'), figurinhas.listar('t'), readdirSync(join(raiz, '.tmp'))]).toEqual([0, [], []]);

@@ -30,7 +30,7 @@ async function abrirCanal(page: Page, total: number, ultimaLida: number | null):
 
 const noFim = (page: Page) => page.evaluate('Math.abs(chat.scrollHeight - chat.scrollTop - chat.clientHeight) < 2');
 const topoDe = (page: Page, texto: string) =>
-  page.getByText(texto, { exact: true }).evaluate((elemento) => Math.round(elemento.getBoundingClientRect().top));
+  page.getByText(texto, { exact: true }).evaluate((elemento) => elemento.getBoundingClientRect().top);
 
 test('um canal abre na primeira mensagem não lida, e só conta como lido quem chegou ao fim', async ({ page }) => {
   const botao = page.locator('.chat-descer');
@@ -67,7 +67,7 @@ test('o passado chega por cima sem tirar do lugar o que se lê', async ({ page }
   const antes = await topoDe(page, 'mensagem 165');
   await page.evaluate('chat.scrollTo({ top: 390 })');
   await expect(page.getByText('mensagem 101', { exact: true })).toBeAttached();
-  expect((await topoDe(page, 'mensagem 165')) - antes).toBe(110);
+  expect((await topoDe(page, 'mensagem 165')) - antes).toBeCloseTo(110, 0);
   // A primeira da página antiga continua a fala da última que chegou antes dela.
   await expect(page.getByText('mensagem 151', { exact: true })).toHaveClass(/agrupada/);
 });
