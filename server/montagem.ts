@@ -33,9 +33,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });
-  if (config.fundadorEmail && !fundador.id()) {
-    log('warn', 'FUNDADOR_EMAIL ainda não tem conta: cadastre-a antes de abrir o endereço ao público');
-  }
+  fundador.avisarSemConta(log);
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
   const salas = new Salas(db);

@@ -95,6 +95,47 @@ test('um anexo cabe na cota, expira em 30 dias e some se ninguém o usa', async 
   expect(dizer(expirado, 'anexo')).toBe('O arquivo dessa mensagem já expirou.');
 });
 
+test('um arquivo que não pôde ir para o lugar dele não ocupa a cota nem deixa nada para trás', async () => {
+  const { db, sala } = criarCenario();
+  sala('t');
+  const anexos = new Anexos(db, { raiz });
+  const figurinhas = new Figurinhas(db, { raiz });
+  const enviar = (salaId: string) => {
+    const temporario = anexos.temporario();
+    writeFileSync(temporario, PNG);
+    return anexos.guardarArquivo({ salaId, usuarioId: 'dona', nome: 'a.png', temporario });
+  };
+  const origem = enviar('s');
+  if (!origem.ok) throw new Error(origem.erro);
+  // No lugar da pasta da sala há um arquivo.
+  writeFileSync(join(raiz, 't'), '');
+  expect(() => enviar('t')).toThrow();
+  expect((await anexos.copiarPara(origem.anexo, 't', 'dona')).ok).toBe(false);
+  const figurinha = { usuarioId: 'dona', nome: 'a', nomeArquivo: 'a.png', tipoBruto: 'image/png', conteudo: PNG };
+  expect(() => figurinhas.guardar({ ...figurinha, salaId: 't' })).toThrow();
+  expect([anexos.usoDaSala('t'), figurinhas.listar('t'), readdirSync(join(raiz, '.tmp'))]).toEqual([0, [], []]);
+
+  // A sala acabou enquanto a imagem chegava.
+  expect(() => figurinhas.guardar({ ...figurinha, salaId: 'excluída' })).toThrow();
+  expect(existsSync(join(raiz, 'excluída'))).toBe(false);
+});
+
+test('num servidor com muitos arquivos a limpeza passa por todos, um pouco de cada vez', () => {
+  const { db } = criarCenario();
+  const quantos = 25_000;
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${quantos})
+    INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
+    SELECT 'a' || i, 's', 'dona', 'a', 'text/plain', 1, 's/a' || i || '.txt', 0 FROM n`);
+  db.exec(`INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em, anexo_id)
+    SELECT 's', 'dona', '', 0, id FROM anexos WHERE id NOT IN ('a1', 'a${quantos}')`);
+  const anexos = new Anexos(db, { raiz });
+  const limpar = () => [anexos.limparOrfaos(), anexos.limparOrfaos(), anexos.limparOrfaos()];
+  expect(limpar()).toEqual([1, 0, 1]);
+  // E recomeça: uma mensagem apagada depois solta o arquivo dela.
+  db.exec("DELETE FROM mensagens WHERE anexo_id = 'a2'");
+  expect(limpar()).toEqual([1, 0, 0]);
+});
+
 test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a antiga embora', () => {
   const midia = new Midia({ raiz });
   const casos: [unknown, string, string][] = [

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, readSync, rmSync } from 'node:fs';
-import { join, resolve, sep } from 'node:path';
+import { closeSync, mkdirSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve, sep } from 'node:path';
 
 const PASTA_TMP = '.tmp';
 
@@ -24,6 +24,23 @@ export class Pasta {
     const caminho = resolve(this.raiz, relativo);
     if (!caminho.startsWith(this.raiz + sep)) throw new Error(this.fora);
     return caminho;
+  }
+
+  /** O caminho no disco de um arquivo novo, com a pasta dele pronta. */
+  lugarPara(relativo: string): string {
+    const caminho = this.caminho(relativo);
+    mkdirSync(dirname(caminho), { recursive: true });
+    return caminho;
+  }
+
+  /** O que não coube inteiro no disco não fica lá pela metade. */
+  gravar(relativo: string, conteudo: Buffer): void {
+    try {
+      writeFileSync(this.lugarPara(relativo), conteudo);
+    } catch (erro) {
+      this.remover(relativo);
+      throw erro;
+    }
   }
 
   /** Um arquivo que já se foi está removido. */

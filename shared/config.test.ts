@@ -12,8 +12,8 @@ test('cada variável é lida pela regra do seu tipo, e vazio não é zero', () =
     smtp: { secure: false },
   });
   expect([ler({ PORT: '0' }).port, ler({ PORT: '8080x' }).port, ler({ PORT: 'x' }).port]).toEqual([0, 8080, 3000]);
-  expect(['0', '', 'x', '-1', '0.5'].map((taxa) => ler({ CHAT_PER_SEC: taxa }).limits.chatPerSec)).toEqual([
-    0, 1.5, 1.5, 1.5, 0.5,
+  expect(['0', '', ' ', 'x', '-1', '0.5'].map((taxa) => ler({ CHAT_PER_SEC: taxa }).limits.chatPerSec)).toEqual([
+    0, 1.5, 1.5, 1.5, 1.5, 0.5,
   ]);
   expect(['0', 'off', 'YES', ' on', ''].map((valor) => ler({ MUSICA_ATIVA: valor }).musica.ativa)).toEqual([
     false,
@@ -33,6 +33,9 @@ test('cada variável é lida pela regra do seu tipo, e vazio não é zero', () =
 test('a chave Pix guarda só os dígitos quando é feita deles', () => {
   const casos = {
     '123.456.789-09': '12345678909',
+    // Colada de uma página, com um espaço que não quebra a linha.
+    '12.345.678/0001-95\u00a0': '12345678000195',
+    '11\u00a098888-7777': '11988887777',
     '+55 (11) 98888-7777': '+5511988887777',
     ' eu2@x.test ': 'eu2@x.test',
     '123e4567-e12b-12d1-a456-426655440000': '123e4567-e12b-12d1-a456-426655440000',

@@ -20,14 +20,14 @@ export function parseBool(texto: string | undefined, padrao: boolean): boolean {
 
 /** Uma taxa que não é número faria todo pedido falhar, e trancaria todo mundo para fora. */
 function parseRate(texto: string | undefined, padrao: number): number {
-  const lido = texto ? Number(texto) : padrao;
+  const lido = texto?.trim() ? Number(texto) : padrao;
   return Number.isFinite(lido) && lido >= 0 ? lido : padrao;
 }
 
 /** Uma chave Pix de telefone ou documento guarda só os dígitos; e-mail e chave aleatória ficam como vieram. */
 function chavePix(texto: string): string {
   const limpa = texto.trim();
-  if (!/^\+?[\d.\-/() ]+$/.test(limpa)) return limpa;
+  if (!/^\+?[\d.\-/()\s]+$/.test(limpa)) return limpa;
   return (limpa.startsWith('+') ? '+' : '') + limpa.replace(/\D/g, '');
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Contas } from './contas/index.ts';
 import { abrir } from './db/index.ts';
 import { type AoVivo, Estatisticas } from './estatisticas.ts';
-import * as fundador from './fundador.ts';
+import { Salas } from './salas/index.ts';
 
 const DIA = 86_400_000;
 
@@ -33,13 +33,40 @@ test('o resumo junta contas, downloads e a história de quem esteve online', () 
   expect(estatisticas.resumo()).toMatchObject({ downloads: 1, atualizadoEm: agora });
 });
 
-test('a conta do fundador vale desde que nasce', () => {
+test('a história guarda o maior valor de cada trecho, e só as mensagens de um dia contam', () => {
   const db = abrir(':memory:');
-  const contas = new Contas(db);
-  fundador.configurar({ db, email: ' Chefe@X.test ' });
-  expect([fundador.id(), fundador.eh(''), fundador.eh(undefined)]).toEqual([null, false, false]);
-  const criada = contas.criarUsuario({ email: 'chefe@x.test', usuario: 'Chefe', senha: '12345678' });
-  expect(criada.ok && fundador.eh(criada.usuario.id)).toBe(true);
-  fundador.configurar({ db, email: '' });
-  expect(criada.ok && fundador.eh(criada.usuario.id)).toBe(false);
+  const MINUTO = 60_000;
+  let agora = 60 * DIA;
+  let online = 0;
+  const estatisticas = new Estatisticas({ db, aoVivo: () => ({ online }), now: () => agora });
+  const amostrar = (quando: number, quantos: number) => {
+    agora = quando;
+    online = quantos;
+    estatisticas.amostrar();
+  };
+  amostrar(60 * DIA, 50);
+  for (const [minutos, quantos] of [4, 9, 2, 5].entries()) amostrar(100 * DIA + (minutos * 5 + 1) * MINUTO, quantos);
+
+  const ana = new Contas(db).criarUsuario({ email: 'a@x.test', usuario: 'Ana', senha: '12345678' });
+  if (!ana.ok) throw new Error(ana.erro);
+  const turma = new Salas(db).criar(ana.usuario.id, { nome: 'Turma' });
+  if (!turma.ok) throw new Error(turma.erro);
+  const escrever = db.prepare('INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) VALUES (?, ?, ?, ?)');
+  for (const idade of [DIA + 1, DIA, 0]) escrever.run(turma.sala.id, ana.usuario.id, 'oi', agora - idade);
+  db.prepare('UPDATE usuarios SET voz_segundos = 7199 WHERE id = ?').run(ana.usuario.id);
+
+  expect(estatisticas.resumo()).toMatchObject({
+    mensagens24h: 2,
+    horasDeCall: 1,
+    picoOnline: 50,
+    picoOnlineEm: 60 * DIA,
+    pico24h: 9,
+    ultimas24h: [
+      [100 * DIA, 9],
+      [100 * DIA + 15 * MINUTO, 5],
+    ],
+    semana: [[100 * DIA, 9]],
+  });
+  // O que tem mais de 35 dias saiu.
+  expect(estatisticas.serie(0, DIA)).toEqual([[100 * DIA, 9]]);
 });

@@ -135,12 +135,14 @@ export class Estatisticas {
   private contasPorDia(agora: number): number[] {
     const primeiroDia = Math.floor(agora / DIA_MS) - 29;
     const dias: number[] = Array(30).fill(0);
-    const contas = this.db
-      .prepare<{ criado_em: number }>('SELECT criado_em FROM usuarios WHERE criado_em >= ? AND id != ?')
+    const criadas = this.db
+      .prepare<{ dia: number; contas: number }>(
+        `SELECT criado_em / ${DIA_MS} AS dia, count(*) AS contas FROM usuarios
+         WHERE criado_em >= ? AND id != ? GROUP BY dia`,
+      )
       .all(primeiroDia * DIA_MS, BOT);
-    for (const { criado_em: criada } of contas) {
-      const dia = Math.floor(criada / DIA_MS) - primeiroDia;
-      if (dia < dias.length) dias[dia] = (dias[dia] ?? 0) + 1;
+    for (const { dia, contas } of criadas) {
+      if (dia - primeiroDia < dias.length) dias[dia - primeiroDia] = contas;
     }
     return dias;
   }

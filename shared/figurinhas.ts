@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
 import {
   extensaoDe,
   JPEG,
@@ -120,18 +118,18 @@ export class Figurinhas {
 
     const id = nomeAoAcaso(16);
     const figurinha = { id, nome, tipo, tamanho: conteudo.length, arquivo: `${salaId}/${id}.${conhecido.extensao}` };
-    mkdirSync(dirname(this.caminho(figurinha)), { recursive: true });
-    writeFileSync(this.caminho(figurinha), conteudo);
     const linha = { ...figurinha, sala_id: salaId, criado_por: usuarioId, criado_em: this.now() };
+    // A linha vem antes: se a sala foi excluída enquanto a imagem chegava, nada vai para o disco.
+    this.db
+      .prepare(
+        `INSERT INTO figurinhas (id, sala_id, nome, tipo, tamanho, arquivo, criado_por, criado_em)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, salaId, nome, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
     try {
-      this.db
-        .prepare(
-          `INSERT INTO figurinhas (id, sala_id, nome, tipo, tamanho, arquivo, criado_por, criado_em)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        )
-        .run(id, salaId, nome, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
+      this.pasta.gravar(linha.arquivo, conteudo);
     } catch (erro) {
-      this.pasta.remover(linha.arquivo);
+      this.esquecer(linha);
       throw erro;
     }
     return { ok: true, figurinha: Figurinhas.publico(linha) };
@@ -140,9 +138,13 @@ export class Figurinhas {
   remover(salaId: string, figurinhaId: string): boolean {
     const linha = this.buscar(figurinhaId);
     if (linha?.sala_id !== salaId) return false;
-    this.pasta.remover(linha.arquivo);
-    this.db.prepare('DELETE FROM figurinhas WHERE id = ?').run(figurinhaId);
+    this.esquecer(linha);
     return true;
+  }
+
+  private esquecer({ id, arquivo }: Pick<LinhaDeFigurinha, 'id' | 'arquivo'>): void {
+    this.pasta.remover(arquivo);
+    this.db.prepare('DELETE FROM figurinhas WHERE id = ?').run(id);
   }
 
   caminho({ arquivo }: Pick<LinhaDeFigurinha, 'arquivo'>): string {

@@ -1,4 +1,5 @@
 import type { Banco } from './db/banco.ts';
+import type { Log } from './log.ts';
 
 /** O fundador é a conta cujo e-mail de entrada é o configurado. Só ele abre os painéis que tocam o sistema. */
 let db: Banco | null = null;
@@ -19,3 +20,9 @@ export function id(): string | null {
 }
 
 export const eh = (usuarioId: string | null | undefined): boolean => Boolean(usuarioId) && usuarioId === id();
+
+/** O cadastro não prova que o e-mail é de quem o escreve: um estranho poderia criar esta conta antes do dono. */
+export function avisarSemConta(log: Log): void {
+  if (!email || id()) return;
+  log('warn', 'FUNDADOR_EMAIL ainda não tem conta: cadastre-a antes de abrir o endereço ao público');
+}

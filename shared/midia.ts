@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import {
   extensaoDe,
   GIF,
@@ -76,7 +76,7 @@ export class Midia {
     const conferido = conferir(tipoBruto, conteudo);
     if (!conferido.ok) return conferido;
     const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
-    writeFileSync(this.pasta.caminho(caminho), conteudo);
+    this.pasta.gravar(caminho, conteudo);
     if (anterior) this.remover(anterior);
     return { ok: true, caminho, tipo: conferido.tipo };
   }

@@ -1,6 +1,7 @@
 import { id, ler } from '../../shared/client/protocolo/campos.ts';
 import type { Mensagem } from '../../shared/client/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
+import { mensagemDe } from '../../shared/log.ts';
 import type { ContextoDoChat } from './chat.ts';
 
 const DESTINOS_MAX = 5;
@@ -14,7 +15,7 @@ type Contexto = ContextoDoChat & {
 
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
 export function ligarEncaminhamento(contexto: Contexto): void {
-  const { salas, amigos, anexos, limites, ouvir, mensagemAcessivel, aoNovaMensagem } = contexto;
+  const { salas, amigos, anexos, limites, ouvir, log, mensagemAcessivel, aoNovaMensagem } = contexto;
 
   function recusaDe(salaId: string, eu: string): string | null {
     if (!salas.ehMembro(salaId, eu)) return 'Destino não encontrado.';
@@ -60,7 +61,11 @@ export function ligarEncaminhamento(contexto: Contexto): void {
     const erros: string[] = [];
     let enviadas = 0;
     for (const paraOnde of destinos) {
-      const levada = await levar(paraOnde);
+      // Um destino que falha não leva os outros junto.
+      const levada = await levar(paraOnde).catch((erro) => {
+        log('error', 'falha ao encaminhar', { err: mensagemDe(erro) });
+        return falha('Não consegui encaminhar.');
+      });
       if (!levada.ok) {
         erros.push(levada.erro);
         continue;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { criarCenario, dizer } from '../../testes/cenario.ts';
+import * as bot from '../bot-musica.ts';
 import { Amigos, interpretarAlvo, LIMITES, NAO_ACHEI } from './index.ts';
 
 function criar(...pessoas: string[]) {
@@ -26,8 +27,35 @@ test('o nome e o código saem do fim do texto, com os espaços e o # que vierem'
   ];
   for (const [texto, nome, codigo] of casos) expect(interpretarAlvo(texto)).toEqual(codigo && { nome, codigo });
   const comeco = performance.now();
-  interpretarAlvo(`a${' '.repeat(65_000)}x`);
+  interpretarAlvo(`a${' '.repeat(65_000)}x1234`);
+  interpretarAlvo(`a${' '.repeat(65_000)}1234`);
   expect(performance.now() - comeco).toBeLessThan(100);
+});
+
+test('os outros veem de uma pessoa só o que ela mostra, e nada da conta dela', () => {
+  const { db, amigos } = criar('ana');
+  db.exec(`UPDATE usuarios SET capa = 'capa/x.png', doador_nivel = 3, doador_tag = 0, steam_id = '7', steam_tag = 0,
+    parceiro_em = 5, bio = 'Oi', nome_completo = 'Ana Lima', status = 'invisivel', pontos = 9 WHERE id = 'ana'`);
+  const ana = {
+    id: 'ana',
+    usuario: 'ana',
+    codigo: '10000',
+    cor: '#000',
+    avatar: null,
+    capa: null,
+    fundo: null,
+    xp: 0,
+    doador: 0,
+    fundador: false,
+    steam: true,
+    steamTag: false,
+    parceiro: true,
+    bio: 'Oi',
+  };
+  expect(amigos.usuarioPublico('ana')).toEqual(ana);
+  db.exec("UPDATE usuarios SET doador_em = 5, doador_tag = 1, steam_tag = 1 WHERE id = 'ana'");
+  expect(amigos.usuarioPublico('ana')).toEqual({ ...ana, capa: 'capa/x.png', doador: 3, steamTag: true });
+  expect(amigos.usuarioPublico('ninguém')).toBeUndefined();
 });
 
 test('pedidos, amizades e bloqueios passam de um ao outro só pelos caminhos certos', () => {
@@ -37,6 +65,8 @@ test('pedidos, amizades e bloqueios passam de um ao outro só pelos caminhos cer
   expect(dois()).toEqual(['enviado', 'recebido']);
   expect(dizer(amigos.pedir('ana', '10001'), 'estado')).toBe('Você já mandou um pedido para bia.');
   expect(dizer(amigos.aceitar('ana', 'bia'), 'estado')).toBe('Pedido não encontrado.');
+  expect(dizer(amigos.pedir('ana', '#10000'), 'estado')).toBe('Esse código é o seu. 🙂');
+  expect(dizer(amigos.pedirPorId('ana', bot.ID), 'estado')).toBe('O Bot de Música não faz amizades. 🎵');
   // Pedir de volta é aceitar.
   expect(dizer(amigos.pedirPorId('bia', 'ana'), 'estado')).toBe('amigos');
   expect([amigos.idsDosAmigos('ana'), amigos.idsDosAmigos('bia')]).toEqual([['bia'], ['ana']]);
@@ -76,8 +106,7 @@ test('dois conhecidos têm uma conversa só, que cada um mostra ou esconde', () 
   const { db, salas, entrar, amigos } = criar('ana', 'bia');
   const abrir = (eu: string, outro: string) => amigos.abrirDm(eu, outro);
   expect(dizer(abrir('bia', 'ana'), 'nova')).toBe('Adicione essa pessoa como amiga para mandar mensagem.');
-  db.exec("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES ('s', 'ana', 'membro', 0)");
-  db.exec("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES ('s', 'bia', 'membro', 0)");
+  for (const pessoa of ['ana', 'bia']) entrar('s', pessoa);
   const nova = abrir('bia', 'ana');
   if (!nova.ok) throw new Error(nova.erro);
   const { salaId } = nova;
@@ -89,12 +118,26 @@ test('dois conhecidos têm uma conversa só, que cada um mostra ou esconde', () 
   expect([dizer(abrir('bia', 'ana'), 'nova'), dizer(abrir('ana', 'bia'), 'salaId')]).toEqual([false, salaId]);
   expect(listas()).toEqual([['bia'], ['ana']]);
   expect([amigos.outroDaDm(salaId, 'ana'), amigos.outroDaDm(salaId, 'dona')]).toEqual(['bia', undefined]);
-  expect(amigos.fecharDm('s', 'ana')).toMatchObject({ erro: 'Conversa não encontrada.' });
+  expect(amigos.ehDm(salaId)).toMatchObject({ a_id: 'ana', b_id: 'bia' });
+  for (const [sala, quem] of [
+    ['s', 'ana'],
+    [salaId, 'dona'],
+  ] as const) {
+    expect(amigos.fecharDm(sala, quem)).toMatchObject({ erro: 'Conversa não encontrada.' });
+  }
 
+  // A última mensagem põe a conversa na frente de outra mais nova.
+  expect(dizer(abrir('ana', 'dona'), 'nova')).toBe(true);
+  expect(amigos.listarDms('ana').map(({ outro }) => outro.id)).toEqual(['dona', 'bia']);
   expect(salas.enviarMensagem(salaId, 'ana', 'oi').ok).toBe(true);
+  expect(amigos.listarDms('ana').map(({ outro }) => outro.id)).toEqual(['bia', 'dona']);
+
+  // Sem sala em comum a conversa não se abre de novo, mas quem já está nela continua falando.
+  db.exec("DELETE FROM membros WHERE sala_id = 's' AND usuario_id = 'ana'");
+  expect(dizer(abrir('ana', 'bia'), 'nova')).toBe('Adicione essa pessoa como amiga para mandar mensagem.');
+  expect(salas.enviarMensagem(salaId, 'ana', 'ainda aqui').ok).toBe(true);
   expect(salas.administra(salaId, 'bia')).toBe(false);
   amigos.bloquear('ana', 'bia');
   expect(amigos.dmBloqueada(salaId)).toBe(true);
   expect(dizer(abrir('bia', 'ana'), 'nova')).toBe('Não é possível conversar com essa pessoa.');
-  entrar('s', 'caio');
 });

@@ -1,6 +1,5 @@
-import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { cortar } from '../client/texto.ts';
@@ -15,6 +14,8 @@ export const COTA_CHEIA =
   'Esta sala chegou ao limite de 2 GB de arquivos. Os arquivos somem sozinhos 30 dias depois do envio.';
 /** Quanto do começo de um arquivo basta para dizer o que ele é. */
 const CABECA = 8192;
+/** As linhas dos expirados ficam para sempre, e a limpeza roda a cada poucos segundos: ela confere uma fatia por vez. */
+const FATIA_DA_LIMPEZA = 10_000;
 
 interface LinhaDeAnexo {
   id: string;
@@ -55,6 +56,7 @@ export class Anexos {
   private readonly now: () => number;
   private readonly pasta: Pasta;
   private _ultimaExpiracao = Number.NEGATIVE_INFINITY;
+  private limpoAte = 0;
 
   constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
     this.db = db;
@@ -93,7 +95,7 @@ export class Anexos {
     return Math.max(LIMITES.porSala - this.usoDaSala(salaId), 0);
   }
 
-  /** Cria a linha do anexo, que já ocupa lugar na cota, com um caminho para o arquivo. */
+  /** Cria a linha do anexo, que já ocupa lugar na cota; quem chama põe o arquivo no lugar. */
   private registrar(dados: {
     salaId: string;
     usuarioId: string;
@@ -114,11 +116,10 @@ export class Anexos {
       .run(id, salaId, usuarioId, limparNome(nome), tipo, tamanho, arquivo, criadoEm);
     const anexo = this.buscar(id);
     if (!anexo) throw new Error('o anexo sumiu no meio do envio');
-    mkdirSync(dirname(this.caminho(anexo)), { recursive: true });
     return { ok: true, anexo };
   }
 
-  private esquecer({ id, arquivo }: Anexo): void {
+  private esquecer({ id, arquivo }: Pick<Anexo, 'id' | 'arquivo'>): void {
     this.pasta.remover(arquivo);
     this.db.prepare('DELETE FROM anexos WHERE id = ?').run(id);
   }
@@ -140,7 +141,7 @@ export class Anexos {
       const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
       if (!registro.ok) return registro;
       anexo = registro.anexo;
-      renameSync(temporario, this.caminho(anexo));
+      renameSync(temporario, this.pasta.lugarPara(anexo.arquivo));
       return registro;
     } catch (erro) {
       if (anexo) this.esquecer(anexo);
@@ -169,13 +170,17 @@ export class Anexos {
     const tipo = resolverTipo(origem.tipo, nome, cabeca);
     const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
     if (!registro.ok) return registro;
-    const copiou = await copyFile(caminho, this.caminho(registro.anexo)).then(
-      () => true,
-      () => false,
-    );
-    // A sala de destino pode ter sido excluída no meio da cópia.
-    if (copiou && this.buscar(registro.anexo.id)) return registro;
-    this.esquecer(registro.anexo);
+    const { anexo } = registro;
+    try {
+      await copyFile(caminho, this.pasta.lugarPara(anexo.arquivo));
+      // A sala de destino pode ter sido excluída no meio da cópia.
+      if (this.buscar(anexo.id)) return registro;
+    } catch (erro) {
+      this.esquecer(anexo);
+      // Só o original que expirou no meio da cópia é uma recusa; um disco cheio é outra coisa.
+      if (existsSync(caminho)) throw erro;
+    }
+    this.esquecer(anexo);
     return sumiu();
   }
 
@@ -197,13 +202,17 @@ export class Anexos {
   }
 
   limparOrfaos(idadeMs = 3_600_000): number {
+    const de = this.limpoAte;
+    const ate = de + FATIA_DA_LIMPEZA;
     const orfaos = this.db
-      .prepare<LinhaDeAnexo>(
-        `SELECT * FROM anexos a WHERE criado_em < ?
+      .prepare<{ id: string; arquivo: string }>(
+        `SELECT id, arquivo FROM anexos a WHERE rowid > ? AND rowid <= ? AND criado_em < ?
          AND NOT EXISTS (SELECT 1 FROM mensagens WHERE anexo_id = a.id)`,
       )
-      .all(this.now() - idadeMs);
-    for (const orfao of orfaos) this.esquecer({ ...orfao, categoria: categoria(orfao.tipo) });
+      .all(de, ate, this.now() - idadeMs);
+    const faltam = this.db.prepare('SELECT 1 FROM anexos WHERE rowid > ? LIMIT 1').get(ate);
+    this.limpoAte = faltam ? ate : 0;
+    for (const orfao of orfaos) this.esquecer(orfao);
     return orfaos.length;
   }
 

@@ -24,6 +24,11 @@ test('o nome completo sai arrumado, ou com o motivo da recusa', () => {
     'Jose\u0301 Silva': 'O nome completo só pode ter letras (sem números ou símbolos).',
   };
   for (const [nome, esperado] of Object.entries(casos)) expect(dizer(conferirNomeCompleto(nome)), nome).toBe(esperado);
+  expect([undefined, { toString: 1 }, 2].map((nome) => dizer(conferirNomeCompleto(nome)))).toEqual([
+    casos[''],
+    casos[''],
+    casos['Ana 2 Silva'],
+  ]);
 });
 
 test('a idade vira no dia de Brasília', () => {

@@ -1,3 +1,4 @@
+import { texto as lerTexto } from './protocolo/campos.ts';
 import type { Resultado } from './protocolo/resultado.ts';
 import { falha } from './protocolo/resultado.ts';
 
@@ -17,7 +18,7 @@ const TRES_IGUAIS = /(\p{L})\1\1/u;
 const VOGAL = /[aeiouáàâãéêíóôõúü]/i;
 const NOME_INVENTADO = 'Informe seu nome verdadeiro.';
 
-const comoTexto = (valor: unknown): string => (typeof valor === 'string' ? valor : '');
+const comoTexto = (valor: unknown): string => lerTexto(valor) ?? '';
 
 /** Só a primeira letra sobe: "d'ávila" vira "D'ávila". A primeira letra pode ocupar mais de uma unidade. */
 function comMaiuscula(palavra: string): string {

@@ -30,3 +30,32 @@ const REAIS = new Intl.NumberFormat('pt-BR', { style: 'currency', currency: 'BRL
 
 /** O valor por extenso em reais. Entre "R$" e o número vem um espaço que não quebra a linha. */
 export const reais = (centavos: number): string => REAIS.format(centavos / 100);
+
+const DIA_E_HORA = new Intl.DateTimeFormat('pt-BR', {
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** O dia e a hora de uma doação, no relógio do aparelho. */
+export const dataHora = (ms: number): string => DIA_E_HORA.format(ms);
+
+/** Os valores que a tela de doação oferece, e o menor que ela aceita, em reais. */
+export const VALORES = [5, 10, 15, 20, 25] as const;
+export const MINIMO = 5;
+
+export const ESTADOS = {
+  pendente: 'Esperando confirmação',
+  confirmada: 'Confirmada 💜',
+  cancelada: 'Cancelada',
+} as const;
+
+/** As marcas dos três primeiros lugares. */
+export const MEDALHAS = ['🥇', '🥈', '🥉'] as const;
+
+/** O valor que a pessoa escreveu, em centavos; NaN quando não é um valor. Página e servidor leem pela mesma regra. */
+export function centavosDe(texto: string | null | undefined): number {
+  const limpo = (texto ?? '').replace(/\s|R\$/gi, '').replace(',', '.');
+  return /^\d+(\.\d{1,2})?$/.test(limpo) ? Math.round(Number(limpo) * 100) : Number.NaN;
+}

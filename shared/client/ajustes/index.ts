@@ -88,3 +88,5 @@ export function criarAjustes(opcoes: OpcoesDosAjustes) {
     },
   };
 }
+
+export type Ajustes = ReturnType<typeof criarAjustes>;

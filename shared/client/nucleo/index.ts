@@ -1,22 +1,22 @@
-import { criarAjustes, SETA } from '../ajustes/index.ts';
+import { criarAjustes } from '../ajustes/index.ts';
 import { BASE, pedir, quorbelApi, textoDaFalha, vigiarSessao } from '../api.ts';
 import { pintarIconeSala } from '../avatares.ts';
 import { apagarTudo, criarCacheDeSalas } from '../cache-salas.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
-import { ajustarAltura, criarCompositor } from '../chat/compositor.ts';
+import { criarCompositor } from '../chat/compositor.ts';
 import { controleChat } from '../chat/lista.ts';
 import { criarMensagem } from '../chat/mensagem.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { ligarDicas } from '../dicas.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
 import { criarNotificacoes } from '../notificacoes.ts';
 import { sons } from '../sons.ts';
 import { criarTrilha } from '../trilha/index.ts';
-import { criarMenuContexto, criarTorradas, escVaiAoInicio } from '../ui/index.ts';
+import { criarMenuContexto, criarTorradas } from '../ui/index.ts';
 import { avatar } from './avatar.ts';
 import { criarConta } from './conta.ts';
+import { ligarControles } from './controles.ts';
 import { criarConversa, lembrada } from './conversa.ts';
 import { criarDiarios } from './diario.ts';
 import { criarEnvio } from './envio.ts';
@@ -270,39 +270,7 @@ export function ligarPagina(elementos: Pagina): void {
   for (const evento of ['pointerdown', 'keydown'] as const) {
     document.addEventListener(evento, sons.destravar, { once: true });
   }
-  elementos.bolhaInicio.addEventListener('click', conversa.mostrarInicio);
-  elementos.botaoNovaSala.addEventListener('click', entradas.adicionarSala);
-  elementos.botaoCriarSala.addEventListener('click', entradas.criarSala);
-  elementos.botaoTenhoConvite.addEventListener('click', entradas.entrarPorConvite);
-  elementos.botaoConvidar.prepend(icone(ICONES.convidar));
-  elementos.botaoConvidar.addEventListener('click', ajustes.abrirConvite);
-  elementos.botaoMenuSala.append(icone(SETA));
-  for (const botao of [elementos.tituloSala, elementos.botaoMenuSala]) {
-    botao.addEventListener('click', () => {
-      if (pagina.modo() === 'sala') ajustes.abrirMenu(elementos.cabecaDaLateral);
-    });
-  }
-  for (const botao of elementos.botoesLateral) {
-    botao.addEventListener('click', () => tela.alternarGaveta('lateral-aberta'));
-  }
-  elementos.botaoMembros.append(icone(ICONES.amigos));
-  elementos.botaoMembros.addEventListener('click', () => tela.alternarGaveta('membros-abertos'));
-  elementos.veu.addEventListener('click', tela.fecharGavetas);
-
-  formulario.addEventListener('submit', (evento) => {
-    evento.preventDefault();
-    envio.enviar();
-  });
-  entrada.addEventListener('input', () => ajustarAltura(entrada));
-  entrada.addEventListener('keydown', (evento) => {
-    // Um acento escrito em duas teclas também termina com Enter em alguns teclados.
-    if (evento.key !== 'Enter' || evento.shiftKey || evento.isComposing) return;
-    evento.preventDefault();
-    formulario.requestSubmit();
-  });
-  document.addEventListener('keydown', (evento) => {
-    if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) conversa.mostrarInicio();
-  });
+  ligarControles({ elementos, pagina, lista, tela, conversa, envio, ajustes, entradas });
 
   async function iniciar(): Promise<void> {
     estado.eu = await quorbelApi.eu();

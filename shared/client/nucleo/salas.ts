@@ -112,3 +112,5 @@ export function criarEntradas({ aviso, aoEntrar }: OpcoesDasSalas) {
     },
   };
 }
+
+export type Entradas = ReturnType<typeof criarEntradas>;
