@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { build } from 'esbuild';
@@ -50,7 +50,7 @@ export async function abrirBancada(
     }
     const arquivo = join(RAIZ, 'public', endereco);
     if (/\.(woff2|png|svg|webp)$/.test(endereco) && existsSync(arquivo)) {
-      return rota.fulfill({ body: readFileSync(arquivo) });
+      return rota.fulfill({ path: arquivo });
     }
     return rota.fallback();
   });

@@ -1,4 +1,6 @@
 import { el } from './dom.ts';
+import { srcAutenticado } from './imagens.ts';
+import { aplicarFundo } from './niveis/borda.ts';
 import { iniciaisDe } from './texto.ts';
 
 const COR_PADRAO = '#7c5cff';
@@ -8,15 +10,44 @@ export interface PessoaComFoto {
   usuarioId?: string;
   usuario: string;
   cor: string;
+  /** O arquivo da foto; muda com ela, e por isso serve de versão no endereço. */
   avatar: string | null;
+  capa?: string | null;
+  /** `null` é sem fundo; ausente é não saber, e o avatar fica com o que tem. */
+  fundo?: string | null;
 }
 
 type EnderecoDe = (usuarioId: string) => string;
 
+/** Uma imagem dentro de `elemento`. Se ela não vier, `semImagem` pinta o que houver no lugar. */
+function porImagem(
+  elemento: HTMLElement,
+  classe: string,
+  url: string,
+  token: string | undefined,
+  semImagem: () => void,
+) {
+  const imagem = el('img', { class: classe, alt: '', draggable: 'false' });
+  imagem.addEventListener('error', () => {
+    // Quem já foi repintado não volta a ser o de antes.
+    if (imagem.parentNode !== elemento) return;
+    imagem.remove();
+    semImagem();
+  });
+  elemento.prepend(imagem);
+  srcAutenticado(imagem, url, token, { cache: true });
+}
+
 /** Preenche um avatar com a foto da pessoa ou, sem ela, com as iniciais na cor dela. */
-export function pintarAvatar(elemento: HTMLElement, pessoa: PessoaComFoto, urlDe: EnderecoDe): HTMLElement {
+export function pintarAvatar(
+  elemento: HTMLElement,
+  pessoa: PessoaComFoto,
+  urlDe: EnderecoDe,
+  token?: string,
+): HTMLElement {
   const id = pessoa.id ?? pessoa.usuarioId;
   if (id) elemento.dataset.uid = id;
+  if (pessoa.fundo !== undefined) aplicarFundo(elemento, pessoa.fundo);
   const pintarIniciais = () => {
     elemento.classList.remove('com-foto');
     elemento.style.setProperty('--avatar-cor', pessoa.cor || COR_PADRAO);
@@ -29,24 +60,18 @@ export function pintarAvatar(elemento: HTMLElement, pessoa: PessoaComFoto, urlDe
   }
   elemento.classList.add('com-foto');
   elemento.style.removeProperty('--avatar-cor');
-  const foto = el('img', { class: 'avatar-img', alt: '', draggable: 'false' });
-  foto.addEventListener('error', () => {
-    foto.remove();
-    pintarIniciais();
-  });
-  foto.src = `${urlDe(id)}?v=${encodeURIComponent(pessoa.avatar)}`;
-  elemento.prepend(foto);
+  porImagem(elemento, 'avatar-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.avatar)}`, token, pintarIniciais);
   return elemento;
 }
 
-export const criarAvatar = (pessoa: PessoaComFoto, classe = 'avatar', urlDe: EnderecoDe): HTMLElement =>
-  pintarAvatar(el('div', { class: classe }), pessoa, urlDe);
+export const criarAvatar = (pessoa: PessoaComFoto, classe = 'avatar', urlDe: EnderecoDe, token?: string): HTMLElement =>
+  pintarAvatar(el('div', { class: classe }), pessoa, urlDe, token);
 
-/** Repinta cada avatar de uma pessoa na página, com o que estiver pendurado nele. */
-export function atualizarAvataresDe(pessoa: PessoaComFoto & { id: string }, urlDe: EnderecoDe): void {
+/** Repinta cada avatar de uma pessoa na página, sem perder o que estiver pendurado nele. */
+export function atualizarAvataresDe(pessoa: PessoaComFoto & { id: string }, urlDe: EnderecoDe, token?: string): void {
   for (const elemento of document.querySelectorAll<HTMLElement>(`.avatar[data-uid="${CSS.escape(pessoa.id)}"]`)) {
     const pendurados = [...elemento.children].filter((filho) => !filho.matches('.avatar-img, .avatar-letra'));
-    pintarAvatar(elemento, pessoa, urlDe).append(...pendurados);
+    pintarAvatar(elemento, pessoa, urlDe, token).append(...pendurados);
   }
 }
 
@@ -55,6 +80,7 @@ export function pintarIconeSala(
   elemento: HTMLElement,
   sala: { nome: string; cor: string; icone: string | null },
   url: string,
+  token?: string,
 ): void {
   const pintarIniciais = () => {
     const extras = [...elemento.children].filter((filho) => filho.matches('.bolha-extra'));
@@ -66,9 +92,27 @@ export function pintarIconeSala(
     pintarIniciais();
     return;
   }
+  elemento.replaceChildren();
   elemento.classList.add('com-foto');
   elemento.style.background = 'transparent';
-  const imagem = el('img', { alt: '', draggable: 'false', onerror: pintarIniciais });
-  imagem.src = `${url}?t=${encodeURIComponent(sala.icone)}`;
-  elemento.replaceChildren(imagem);
+  porImagem(elemento, '', `${url}?t=${encodeURIComponent(sala.icone)}`, token, pintarIniciais);
+}
+
+/** Preenche a faixa do topo de um perfil: a capa da pessoa sobre a cor dela. */
+export function pintarCapa(
+  elemento: HTMLElement,
+  pessoa: Pick<PessoaComFoto, 'id' | 'usuarioId' | 'cor' | 'capa'>,
+  urlDe: EnderecoDe,
+  token?: string,
+): HTMLElement {
+  const id = pessoa.id ?? pessoa.usuarioId;
+  const cor = pessoa.cor || COR_PADRAO;
+  elemento.replaceChildren();
+  elemento.style.background = `linear-gradient(135deg, ${cor}, color-mix(in srgb, ${cor} 45%, #0b0c12))`;
+  elemento.classList.toggle('com-capa', Boolean(pessoa.capa && id));
+  if (!pessoa.capa || !id) return elemento;
+  porImagem(elemento, 'capa-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.capa)}`, token, () =>
+    elemento.classList.remove('com-capa'),
+  );
+  return elemento;
 }

@@ -87,7 +87,7 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
       } catch {
         // Sem armazenamento, a pergunta volta na próxima visita.
       }
-      const resposta = sim && (await Notification.requestPermission());
+      const resposta = sim && (await Notification.requestPermission().catch(permissao));
       if (resposta === 'granted') aviso('Pronto! Você vai ser avisado das mensagens novas.');
       if (resposta === 'denied') {
         aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
