@@ -11,6 +11,9 @@ export function dizer<T extends object, C extends keyof T>(resultado: Resultado<
   return resultado.ok ? resultado[campo] : resultado.erro;
 }
 
+/** `true`, ou o texto da recusa. */
+export const aceita = (resultado: Resultado): true | string => resultado.ok || resultado.erro;
+
 /** Passa a contar as consultas feitas neste banco. */
 export function contarConsultas(db: Banco): () => number {
   let feitas = 0;
@@ -33,10 +36,10 @@ export function contarConsultas(db: Banco): () => number {
 }
 
 /** Salas, cargos e canais num banco em memória. Cada pessoa se chama pelo próprio id; "dona" é dona da sala "s". */
-export function criarCenario() {
+export function criarCenario(now = Date.now) {
   const db = abrir(':memory:');
   const consultas = contarConsultas(db);
-  const salas = new Salas(db);
+  const salas = new Salas(db, { now });
   const cargos = new Cargos(db, { salas });
   const canais = new Canais(db, { salas });
   salas.cargos = cargos;

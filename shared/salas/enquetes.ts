@@ -1,3 +1,4 @@
+import { numero } from '../client/protocolo/campos.ts';
 import type { Enquete } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { type Banco, marcas } from '../db/banco.ts';
@@ -34,7 +35,8 @@ export function validarEnquete(pedido: PedidoDeEnquete | null | undefined): Resu
   if (new Set(opcoes.map((opcao) => opcao.toLowerCase())).size < opcoes.length) {
     return falha('Há respostas repetidas.');
   }
-  const horas = PRAZOS_ENQUETE.find((prazo) => prazo === Number(pedido?.horas)) ?? PRAZO_PADRAO;
+  const pedidas = numero(pedido?.horas);
+  const horas = PRAZOS_ENQUETE.find((prazo) => prazo === pedidas) ?? PRAZO_PADRAO;
   return { ok: true, pergunta, opcoes, multipla: Boolean(pedido?.multipla), horas };
 }
 

@@ -1,14 +1,11 @@
 import type { Mensagem } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { ResultadoDeBusca } from '../client/protocolo/rotas.ts';
-import { SalasComAcoes } from './acoes.ts';
 import { LIMITES } from './base.ts';
-import { limpar } from './texto.ts';
+import { SalasComBusca } from './busca.ts';
 
 /** Um canal nunca aberto conta só o que chegou nos últimos dias. */
 const JANELA_NUNCA_ABERTO_MS = 7 * 24 * 60 * 60 * 1000;
 const PAGINA_MAX = 100;
-const BUSCA_MAX = 200;
 
 export interface PedidoDeHistorico {
   limite?: number;
@@ -30,12 +27,8 @@ export interface MensagemExportada {
 const tamanhoDaPagina = (limite: number | undefined): number =>
   Math.min(Math.max(Math.trunc(limite || LIMITES.historico), 1), PAGINA_MAX);
 
-const paraLike = (termo: string): string => `%${termo.replace(/[\\%_]/g, '\\$&')}%`;
-
-/** Ler o passado: páginas, busca e até onde cada pessoa leu. */
-export class SalasComHistorico extends SalasComAcoes {
-  private indiceDeBusca: boolean | undefined;
-
+/** Ler o passado, e até onde cada pessoa leu. */
+export class SalasComHistorico extends SalasComBusca {
   /** Da mais antiga à mais nova. `aoRedor` traz a mensagem no meio da página. */
   historico(
     salaId: string,
@@ -62,77 +55,6 @@ export class SalasComHistorico extends SalasComAcoes {
       return [...ate('AND m.id <= ?', aoRedor, metade), ...depois];
     }
     return antesDe === undefined ? ate('', tamanho) : ate('AND m.id < ?', antesDe, tamanho);
-  }
-
-  private temIndice(): boolean {
-    this.indiceDeBusca ??=
-      this.db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'mensagens_fts'").get() !== undefined;
-    return this.indiceDeBusca;
-  }
-
-  buscarMensagens(usuarioId: string, { q, salaId }: { q: unknown; salaId?: string }): ResultadoDeBusca[] {
-    const termos = limpar(q, BUSCA_MAX)
-      .split(/\s+/)
-      .filter((termo) => termo.length >= 2)
-      .slice(0, LIMITES.termosBusca);
-    if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
-
-    // O índice guarda trios de caracteres: uma bandeira tem quatro unidades, mas só dois.
-    const noIndice = this.temIndice() ? termos.filter((termo) => [...termo].length >= 3) : [];
-    const condicoes = [
-      'm.sala_id IN (SELECT sala_id FROM membros WHERE usuario_id = ?)',
-      ...(salaId ? ['m.sala_id = ?'] : []),
-      ...termos.map(() => "m.texto LIKE ? ESCAPE '\\'"),
-    ];
-    const valores = [usuarioId, ...(salaId ? [salaId] : []), ...termos.map(paraLike)];
-    const ids = this.db
-      .prepare<{ id: number }>(
-        noIndice.length > 0
-          ? `SELECT m.id FROM mensagens_fts f CROSS JOIN mensagens m ON m.id = f.rowid
-             WHERE mensagens_fts MATCH ? AND ${condicoes.join(' AND ')} ORDER BY f.rowid DESC LIMIT ?`
-          : `SELECT m.id FROM mensagens m WHERE ${condicoes.join(' AND ')} ORDER BY m.id DESC LIMIT ?`,
-      )
-      .all(
-        ...(noIndice.length > 0 ? [noIndice.map((termo) => `"${termo.replaceAll('"', '""')}"`).join(' ')] : []),
-        ...valores,
-        LIMITES.resultadosBusca,
-      )
-      .map(({ id }) => id);
-    if (ids.length === 0) return [];
-    const achadas = this.projetar(`WHERE m.id IN (${ids.map(() => '?').join(', ')}) ORDER BY m.id DESC`, ...ids);
-    return this.comConversa(usuarioId, achadas);
-  }
-
-  /** Cada resultado diz de onde veio; o que a pessoa não pode abrir fica de fora. */
-  private comConversa(usuarioId: string, mensagens: readonly Mensagem[]): ResultadoDeBusca[] {
-    const lembrar = <T>(buscar: (id: string) => T) => {
-      const sabidos = new Map<string, T>();
-      return (id: string): T => {
-        const sabido = sabidos.has(id) ? (sabidos.get(id) as T) : buscar(id);
-        sabidos.set(id, sabido);
-        return sabido;
-      };
-    };
-    const podeAbrir = lembrar((canalId) => this.canais?.podeAcessar(canalId, usuarioId) ?? true);
-    const nomeDoCanal = lembrar((canalId) => this.canalDe(canalId)?.nome ?? null);
-    const conversa = lembrar((salaId) => {
-      const sala = this.buscar(salaId);
-      if (sala?.tipo !== 'dm') return { conversa: sala?.nome ?? '', conversa_tipo: 'sala' as const };
-      const outro = this.db
-        .prepare<{ usuario: string }>(
-          `SELECT u.usuario FROM membros m JOIN usuarios u ON u.id = m.usuario_id
-           WHERE m.sala_id = ? AND m.usuario_id != ?`,
-        )
-        .get(salaId, usuarioId);
-      return { conversa: `@${outro?.usuario ?? 'conversa'}`, conversa_tipo: 'dm' as const };
-    });
-    return mensagens
-      .filter(({ canal_id: canalId }) => podeAbrir(canalId))
-      .map((mensagem) => ({
-        ...mensagem,
-        ...conversa(mensagem.sala_id),
-        canal_nome: nomeDoCanal(mensagem.canal_id),
-      }));
   }
 
   /** O arquivo de uma mensagem é de quem pode ler o canal dela; quem o enviou sempre o abre. */

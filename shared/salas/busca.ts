@@ -1,0 +1,108 @@
+import type { Mensagem } from '../client/protocolo/registros.ts';
+import type { ResultadoDeBusca } from '../client/protocolo/rotas.ts';
+import { marcas } from '../db/banco.ts';
+import { SalasComAcoes } from './acoes.ts';
+import { LIMITES } from './base.ts';
+import { limpar } from './texto.ts';
+
+const BUSCA_MAX = 200;
+/** Quantas mensagens do índice, que é do servidor inteiro, vale olhar antes de ler as conversas da pessoa. */
+const CANDIDATAS_MAX = 10_000;
+
+const paraLike = (termo: string): string => `%${termo.replace(/[\\%_]/g, '\\$&')}%`;
+
+/** Achar uma mensagem por trechos dela, em todas as conversas de uma pessoa. */
+export class SalasComBusca extends SalasComAcoes {
+  private indiceDeBusca: boolean | undefined;
+
+  private temIndice(): boolean {
+    this.indiceDeBusca ??=
+      this.db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'mensagens_fts'").get() !== undefined;
+    return this.indiceDeBusca;
+  }
+
+  buscarMensagens(usuarioId: string, { q, salaId }: { q: unknown; salaId?: string }): ResultadoDeBusca[] {
+    const termos = limpar(q, BUSCA_MAX)
+      .split(/\s+/)
+      .filter((termo) => termo.length >= 2)
+      .slice(0, LIMITES.termosBusca);
+    if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
+    const ids = this.peloIndice(usuarioId, salaId, termos) ?? this.conversaAConversa(usuarioId, salaId, termos);
+    const achadas = this.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
+    return this.comConversa(usuarioId, achadas);
+  }
+
+  /**
+   * As mais novas que o índice aponta. Nada se ele não ajuda: sem termo que caiba nele, ou com uma palavra que o
+   * servidor inteiro usa e as conversas da pessoa quase não, que faria ler as mensagens de todo mundo.
+   */
+  private peloIndice(usuarioId: string, salaId: string | undefined, termos: readonly string[]): number[] | null {
+    // O índice guarda trios de caracteres: uma bandeira tem quatro unidades, mas só dois.
+    const trios = this.temIndice() ? termos.filter((termo) => [...termo].length >= 3) : [];
+    if (trios.length === 0) return null;
+    const frases = trios.map((termo) => `"${termo.replaceAll('"', '""')}"`).join(' ');
+    const ids = this.db
+      .prepare<{ id: number }>(
+        `SELECT m.id FROM (
+           SELECT rowid AS id FROM mensagens_fts WHERE mensagens_fts MATCH ? ORDER BY rowid DESC LIMIT ?
+         ) f CROSS JOIN mensagens m ON m.id = f.id
+         WHERE m.sala_id IN (SELECT sala_id FROM membros WHERE usuario_id = ? AND sala_id = ifnull(?, sala_id))
+           AND ${termos.map(() => "m.texto LIKE ? ESCAPE '\\'").join(' AND ')}
+         ORDER BY f.id DESC LIMIT ?`,
+      )
+      .all(frases, CANDIDATAS_MAX, usuarioId, salaId || null, ...termos.map(paraLike), LIMITES.resultadosBusca)
+      .map(({ id }) => id);
+    if (ids.length === LIMITES.resultadosBusca) return ids;
+    const haMais = this.db
+      .prepare('SELECT 1 FROM mensagens_fts WHERE mensagens_fts MATCH ? LIMIT 1 OFFSET ?')
+      .get(frases, CANDIDATAS_MAX);
+    return haMais ? null : ids;
+  }
+
+  /** Cada conversa da mais nova para trás, só até juntar o bastante. */
+  private conversaAConversa(usuarioId: string, salaId: string | undefined, termos: readonly string[]): number[] {
+    return this.db
+      .prepare<{ id: number }>(
+        `SELECT m.id FROM membros eu CROSS JOIN mensagens m ON m.id IN (
+           SELECT id FROM mensagens
+           WHERE sala_id = eu.sala_id AND ${termos.map(() => "texto LIKE ? ESCAPE '\\'").join(' AND ')}
+           ORDER BY id DESC LIMIT ?
+         )
+         WHERE eu.usuario_id = ? AND eu.sala_id = ifnull(?, eu.sala_id) ORDER BY m.id DESC LIMIT ?`,
+      )
+      .all(...termos.map(paraLike), LIMITES.resultadosBusca, usuarioId, salaId || null, LIMITES.resultadosBusca)
+      .map(({ id }) => id);
+  }
+
+  /** Cada resultado diz de onde veio; o que a pessoa não pode abrir fica de fora. */
+  private comConversa(usuarioId: string, mensagens: readonly Mensagem[]): ResultadoDeBusca[] {
+    const lembrar = <T>(buscar: (id: string) => T) => {
+      const sabidos = new Map<string, T>();
+      return (id: string): T => {
+        const sabido = sabidos.has(id) ? (sabidos.get(id) as T) : buscar(id);
+        sabidos.set(id, sabido);
+        return sabido;
+      };
+    };
+    const podeAbrir = lembrar((canalId) => this.canais?.podeAcessar(canalId, usuarioId) ?? true);
+    const nomeDoCanal = lembrar((canalId) => this.canalDe(canalId)?.nome ?? null);
+    const conversa = lembrar((salaId) => {
+      const sala = this.buscar(salaId);
+      if (sala?.tipo !== 'dm') return { conversa: sala?.nome ?? '', conversa_tipo: 'sala' as const };
+      const outro = this.db
+        .prepare<{ usuario: string }>(
+          `SELECT u.usuario FROM membros m JOIN usuarios u ON u.id = m.usuario_id
+           WHERE m.sala_id = ? AND m.usuario_id != ?`,
+        )
+        .get(salaId, usuarioId);
+      return { conversa: `@${outro?.usuario ?? 'conversa'}`, conversa_tipo: 'dm' as const };
+    });
+    return mensagens
+      .filter(({ canal_id: canalId }) => podeAbrir(canalId))
+      .map((mensagem) => ({
+        ...mensagem,
+        ...conversa(mensagem.sala_id),
+        canal_nome: nomeDoCanal(mensagem.canal_id),
+      }));
+  }
+}

@@ -1,0 +1,176 @@
+import { beforeEach, expect, test } from 'vitest';
+import { aceita, criarCenario } from '../../testes/cenario.ts';
+import { Salas } from './index.ts';
+
+const DIA_MS = 24 * 60 * 60 * 1000;
+
+let agora = 0;
+let cenario: ReturnType<typeof criarCenario>;
+let salas: Salas;
+beforeEach(() => {
+  agora = 100 * DIA_MS;
+  cenario = criarCenario(() => agora);
+  ({ salas } = cenario);
+  for (const pessoa of ['ana', 'bia']) cenario.entrar('s', pessoa);
+  cenario.db.exec(`INSERT INTO canais (id, sala_id, nome, tipo, posicao, criado_em, acesso_restrito) VALUES
+    ('dois', 's', 'dois', 'texto', 1, 0, 0), ('fechado', 's', 'fechado', 'texto', -1, 0, 1)`);
+});
+
+function escrever(textos: readonly string[], { quem = 'dona', canal = 's-geral', sala = 's' } = {}): number[] {
+  return textos.map((texto) => {
+    const enviada = salas.enviarMensagem(sala, quem, texto, null, canal);
+    if (!enviada.ok) throw new Error(enviada.erro);
+    return enviada.mensagem.id;
+  });
+}
+const numeros = (quantas: number) => Array.from({ length: quantas }, (_, numero) => `${numero + 1}`);
+
+test('uma página do canal: as mais novas, as de antes de uma, ou as que estão em volta dela', () => {
+  const ids = escrever(numeros(120));
+  escrever(['em outro canal'], { canal: 'dois' });
+  const id = (numero: number) => ids[numero - 1] ?? 0;
+  const pagina = (pedido: Parameters<Salas['historico']>[2]) => {
+    const textos = salas.historico('s', 'ana', { canalId: 's-geral', ...pedido }).map(({ texto }) => texto);
+    return `${textos.length}: ${textos[0]} a ${textos.at(-1)}`;
+  };
+  expect([undefined, 0, Number.NaN, 500, -3, 2.5].map((limite) => pagina({ limite }))).toEqual([
+    '50: 71 a 120',
+    '50: 71 a 120',
+    '50: 71 a 120',
+    '100: 21 a 120',
+    '1: 120 a 120',
+    '2: 119 a 120',
+  ]);
+  expect(pagina({ antesDe: id(60), limite: 10 })).toBe('10: 50 a 59');
+  expect(pagina({ antesDe: id(1) })).toBe('0: undefined a undefined');
+  expect(pagina({ aoRedor: id(60), antesDe: id(2) })).toBe('50: 36 a 85');
+  expect(pagina({ aoRedor: id(60), limite: 5 })).toBe('6: 58 a 63');
+  expect(pagina({ aoRedor: id(120) })).toBe('25: 96 a 120');
+
+  // Sem canal, abre o primeiro em que a pessoa entra; "fechado" vem antes, e é da dona.
+  escrever(['segredo'], { canal: 'fechado' });
+  const abre = (quem: string, canalId?: string) => salas.historico('s', quem, { limite: 1, canalId })[0]?.texto;
+  cenario.sala('outra');
+  expect([abre('dona'), abre('ana'), abre('ana', 'fechado'), abre('ana', 'outra-geral'), abre('fora')]).toEqual([
+    'segredo',
+    '120',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});
+
+test('a busca acha trechos em todas as conversas da pessoa, e só nelas', () => {
+  cenario.sala('outra');
+  cenario.sala('dm', 'dm');
+  cenario.entrar('dm', 'ana');
+  cenario.db.exec("UPDATE usuarios SET usuario = 'Dona Lia' WHERE id = 'dona'; UPDATE membros SET apelido = 'x'");
+  escrever(['uma capivara', 'CAPIVARAS no lago']);
+  escrever(['capivara secreta'], { canal: 'fechado' });
+  escrever(['capivara alheia'], { sala: 'outra', canal: 'outra-geral' });
+  escrever(['a capivara é nossa'], { sala: 'dm', canal: 'dm-geral' });
+  const achar = (q: unknown, salaId?: string, quem = 'ana') =>
+    salas.buscarMensagens(quem, { q, salaId }).map(({ texto }) => texto);
+  expect(salas.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
+    { texto: 'a capivara é nossa', conversa: '@Dona Lia', conversa_tipo: 'dm', canal_nome: 'geral' },
+    { texto: 'CAPIVARAS no lago', conversa: 's', conversa_tipo: 'sala', canal_nome: 'geral' },
+    { texto: 'uma capivara' },
+  ]);
+  expect([achar('capivara', 'dm'), achar('capivara', 'outra'), achar('capivara', undefined, 'fora')]).toEqual([
+    ['a capivara é nossa'],
+    [],
+    [],
+  ]);
+  cenario.db.exec("DELETE FROM membros WHERE sala_id = 'dm' AND usuario_id = 'dona'");
+  expect(salas.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
+});
+
+test('cada termo vale pelo que está escrito, com o índice ou sem ele', () => {
+  const textos = [
+    'desconto de 10% hoje',
+    'são 100 reais',
+    'caminho c:\\temp_1',
+    'disse "oi" e saiu',
+    'viva o 🇧🇷 sempre',
+    'Ação e reação',
+    'um tres quatro cinco seis onze',
+    'oi',
+  ];
+  escrever(textos);
+  const casos: [unknown, number[]][] = [
+    ['a b', []],
+    [' ', []],
+    [{ toString: 1 }, []],
+    ['10%', [0]],
+    ['10', [1, 0]],
+    ['\\temp_1', [2]],
+    ['tempX1', []],
+    ['"oi"', [3]],
+    ['oi', [7, 3]],
+    ['🇧🇷', [4]],
+    ['o\u0007i\u0000', [7, 3]],
+    ['REAÇÃO', []],
+    ['REAçãO ação', [5]],
+    ['u um tres quatro cinco seis onze sete', [6]],
+    ['hoje de', [0]],
+    ['OR NOT*', []],
+  ];
+  const conferir = (servico: Salas) => {
+    for (const [q, esperados] of casos) {
+      const achados = servico.buscarMensagens('ana', { q }).map(({ texto }) => textos.indexOf(texto));
+      expect(achados, JSON.stringify(q)).toEqual(esperados);
+    }
+  };
+  conferir(salas);
+  cenario.db.exec('DROP TABLE mensagens_fts');
+  conferir(new Salas(cenario.db));
+});
+
+test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é achada', () => {
+  const { db } = cenario;
+  cenario.sala('outra');
+  const [minha] = escrever(['bom dia, capivara']);
+  db.exec(`
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10001)
+    INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em)
+      SELECT 'outra', 'outra-geral', 'dona', 'bom dia', 0 FROM n
+  `);
+  expect(salas.buscarMensagens('ana', { q: 'bom dia' }).map(({ id }) => id)).toEqual([minha]);
+  expect(salas.buscarMensagens('dona', { q: 'bom dia' }).length).toBe(50);
+});
+
+test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {
+  const canais = ['s-geral', 'dois'];
+  const contar = (quem: string) => salas.naoLidas('s', quem, canais);
+  cenario.db.prepare('UPDATE membros SET entrou_em = ? WHERE usuario_id = ?').run(agora - 2 * DIA_MS, 'bia');
+  const [antiga] = escrever(['de oito dias atrás']);
+  cenario.db.prepare('UPDATE mensagens SET criado_em = ?').run(agora - 8 * DIA_MS);
+  agora -= 7 * DIA_MS;
+  escrever(['de sete dias atrás, na conta']);
+  agora += 6 * DIA_MS;
+  const [lida] = escrever(['de ontem']);
+  agora += DIA_MS;
+  expect([contar('ana'), contar('bia'), contar('dona'), contar('fora')]).toEqual([
+    { 's-geral': 2 },
+    { 's-geral': 1 },
+    {},
+    {},
+  ]);
+
+  const marcar = (id = 0, canal = 's-geral', quem = 'ana') => aceita(salas.marcarLida('s', quem, canal, id));
+  expect([marcar(lida), marcar(antiga), marcar(lida, 'dois'), marcar(lida, 's-geral', 'fora')]).toEqual([
+    true,
+    true,
+    'Mensagem não encontrada.',
+    'Você não participa dessa sala.',
+  ]);
+  expect([salas.leitura('ana', 's-geral'), salas.leitura('ana', 'dois'), contar('ana')]).toEqual([lida, null, {}]);
+
+  escrever(numeros(150), { canal: 'dois' });
+  escrever(['só uma']);
+  expect(contar('ana')).toEqual({ 's-geral': 1, dois: 100 });
+  // Quem escreve leu tudo até ali.
+  escrever(['cheguei'], { quem: 'ana', canal: 'dois' });
+  expect(contar('ana')).toEqual({ 's-geral': 1 });
+  expect(salas.naoLidas('s', 'ana', [])).toEqual({});
+});
