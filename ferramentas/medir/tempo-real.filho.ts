@@ -46,6 +46,8 @@ async function nu() {
   return { porta: (http.address() as AddressInfo).port, salaId: '', canais: [], tokens: pessoas };
 }
 
+// Quem mede pode sair de qualquer jeito; este servidor não fica para trás.
+process.on('disconnect', () => process.exit());
 process.on('message', (recebido) => {
   if (recebido !== 'gasto') return;
   globalThis.gc?.();

@@ -5,7 +5,9 @@ import { abrirSocket } from '../../testes/tempo-real.ts';
 import { medir } from './quadro.ts';
 
 const CONEXOES = 300;
-const MENSAGENS = 50;
+const MENSAGENS = 20;
+/** Os dois lados se alternam, para que a máquina ocupada pese igual em ambos. */
+const VOLTAS = 6;
 
 interface Gasto {
   cpu: number;
@@ -70,17 +72,30 @@ await nosso.escrever(aberto);
 nu.filho.send({ amostras: await amostras });
 await nu.escrever();
 
+async function razao(um: () => Promise<number>, outro: () => Promise<number>): Promise<number> {
+  const somas = [0, 0] as [number, number];
+  for (let volta = 0; volta < VOLTAS; volta++) {
+    somas[0] += await um();
+    somas[1] += await outro();
+  }
+  return somas[0] / somas[1];
+}
+
 await medir({
   nome: `tempo real: uma mensagem a ${CONEXOES} conexões, contra o transporte nu`,
   teto: 1.25,
   unidade: '×',
-  rodada: async () => (await nosso.escrever(aberto)) / (await nu.escrever()),
+  rodada: () => razao(() => nosso.escrever(aberto), nu.escrever),
 });
 await medir({
   nome: 'tempo real: uma mensagem num canal restrito, contra um aberto',
   teto: 1.5,
   unidade: '×',
-  rodada: async () => (await nosso.escrever(restrito)) / (await nosso.escrever(aberto)),
+  rodada: () =>
+    razao(
+      () => nosso.escrever(restrito),
+      () => nosso.escrever(aberto),
+    ),
 });
 await medir({
   nome: 'tempo real: memória de uma conexão parada, contra a do transporte nu',

@@ -6,13 +6,13 @@ import { conferirSenha, hashSenha, hashToken, novoToken } from './senhas.ts';
 export const SESSAO_MS = 30 * 24 * 60 * 60 * 1000;
 const AGENTE_MAX = 200;
 
+/** Para um e-mail sem conta custar o mesmo que uma senha errada. */
+const HASH_DE_NINGUEM = hashSenha('ninguém entra com esta');
+
 const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha : '');
 
 /** Entrar, continuar dentro e sair. */
 export class ContasComSessoes extends ContasBase {
-  /** Para um e-mail sem conta custar o mesmo que uma senha errada. */
-  private readonly hashDeNinguem = hashSenha('ninguém entra com esta');
-
   private hashDe(id: string | undefined): string | undefined {
     if (!id) return undefined;
     return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
@@ -20,7 +20,7 @@ export class ContasComSessoes extends ContasBase {
 
   autenticar(email: unknown, senha: unknown): Resultado<{ usuario: Conta }> {
     const id = this.idPorEmail(limparEmail(email));
-    const confere = conferirSenha(comoSenha(senha), this.hashDe(id) ?? this.hashDeNinguem);
+    const confere = conferirSenha(comoSenha(senha), this.hashDe(id) ?? HASH_DE_NINGUEM);
     if (!id || !confere) return falha('E-mail ou senha incorretos.');
     return { ok: true, usuario: this.contaCerta(id) };
   }

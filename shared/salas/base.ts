@@ -80,33 +80,32 @@ export class SalasBase {
     return papel !== undefined && this.cargos?.pode(salaId, usuarioId, chave) === true;
   }
 
+  /** Uma lista de ids numa linha só: o driver cobra por linha, e isto roda a cada mensagem de uma sala cheia. */
+  private ids(consulta: string, ...valores: string[]): string[] {
+    const linha = this.db
+      .prepare<{ ids: string }>(`SELECT json_group_array(id) AS ids FROM (${consulta})`)
+      .get(...valores);
+    return JSON.parse(linha?.ids ?? '[]');
+  }
+
   idsDosMembros(salaId: string): string[] {
-    return this.db
-      .prepare<{ id: string }>('SELECT usuario_id AS id FROM membros WHERE sala_id = ?')
-      .all(salaId)
-      .map(({ id }) => id);
+    return this.ids('SELECT usuario_id AS id FROM membros WHERE sala_id = ?', salaId);
   }
 
   idsDasSalasDoUsuario(usuarioId: string): string[] {
-    return this.db
-      .prepare<{ id: string }>('SELECT sala_id AS id FROM membros WHERE usuario_id = ?')
-      .all(usuarioId)
-      .map(({ id }) => id);
+    return this.ids('SELECT sala_id AS id FROM membros WHERE usuario_id = ?', usuarioId);
   }
 
   /** Todo mundo que divide alguma sala ou conversa com a pessoa, ela inclusive. */
   idsQueConvivemCom(usuarioId: string): string[] {
-    return this.db
-      .prepare<{ id: string }>(
-        `SELECT DISTINCT outro.usuario_id AS id FROM membros eu
-         JOIN membros outro ON outro.sala_id = eu.sala_id WHERE eu.usuario_id = ?`,
-      )
-      .all(usuarioId)
-      .map(({ id }) => id);
+    return this.ids(
+      `SELECT DISTINCT outro.usuario_id AS id FROM membros eu
+       JOIN membros outro ON outro.sala_id = eu.sala_id WHERE eu.usuario_id = ?`,
+      usuarioId,
+    );
   }
 
   silenciaramASala(salaId: string): Set<string> {
-    const linhas = this.db.prepare<{ id: string }>('SELECT usuario_id AS id FROM silenciadas WHERE sala_id = ?');
-    return new Set(linhas.all(salaId).map(({ id }) => id));
+    return new Set(this.ids('SELECT usuario_id AS id FROM silenciadas WHERE sala_id = ?', salaId));
   }
 }
