@@ -49,10 +49,14 @@ async function nu() {
 // Quem mede pode sair de qualquer jeito; este servidor não fica para trás.
 process.on('disconnect', () => process.exit());
 process.on('message', (recebido) => {
-  if (recebido !== 'gasto') return;
-  globalThis.gc?.();
-  const { user, system } = process.cpuUsage();
-  const { heapUsed, external } = process.memoryUsage();
-  process.send?.({ cpu: user + system, memoria: heapUsed + external });
+  if (recebido === 'processador') {
+    const { user, system } = process.cpuUsage();
+    process.send?.(user + system);
+  }
+  if (recebido === 'memoria') {
+    globalThis.gc?.();
+    const { heapUsed, external } = process.memoryUsage();
+    process.send?.(heapUsed + external);
+  }
 });
 process.send?.(await (qual === 'nosso' ? nosso() : nu()));

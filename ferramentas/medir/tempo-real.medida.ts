@@ -9,11 +9,6 @@ const MENSAGENS = 20;
 /** Os dois lados se alternam, para que a máquina ocupada pese igual em ambos. */
 const VOLTAS = 6;
 
-interface Gasto {
-  cpu: number;
-  memoria: number;
-}
-
 const responder = <T>(filho: ChildProcess): Promise<T> =>
   new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));
 
@@ -27,8 +22,8 @@ async function subir(qual: 'nosso' | 'nu') {
     canais: string[];
     tokens: string[];
   }>(filho);
-  const gasto = (): Promise<Gasto> => {
-    filho.send('gasto');
+  const gasto = (de: 'processador' | 'memoria'): Promise<number> => {
+    filho.send(de);
     return responder(filho);
   };
   const ligar = async (token: string) => {
@@ -38,15 +33,15 @@ async function subir(qual: 'nosso' | 'nu') {
   };
 
   const autor = await ligar(tokens[0] ?? '');
-  const antes = await gasto();
+  const antes = await gasto('memoria');
   const outros: Socket[] = [];
   for (const token of tokens.slice(1)) outros.push(await ligar(token));
-  const porConexao = ((await gasto()).memoria - antes.memoria) / outros.length;
+  const porConexao = ((await gasto('memoria')) - antes) / outros.length;
   for (const socket of [autor, ...outros]) await socket.emitWithAck('sala:entrar', { salaId });
 
   /** O processador que o servidor gasta até todo mundo receber tudo. */
   async function escrever(canalId?: string): Promise<number> {
-    const { cpu } = await gasto();
+    const antes = await gasto('processador');
     const entregue = new Promise<void>((pronto) => {
       let faltam = outros.length * MENSAGENS;
       const contar = () => {
@@ -58,7 +53,7 @@ async function subir(qual: 'nosso' | 'nu') {
     });
     for (let n = 0; n < MENSAGENS; n++) await autor.emitWithAck('chat:enviar', { salaId, canalId, texto: 'bom dia' });
     await entregue;
-    return (await gasto()).cpu - cpu;
+    return (await gasto('processador')) - antes;
   }
 
   return { filho, porConexao, canais, escrever, ouvinte: outros[0] as Socket };
