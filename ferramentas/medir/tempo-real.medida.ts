@@ -7,7 +7,7 @@ import { medir } from './quadro.ts';
 const CONEXOES = 300;
 const MENSAGENS = 20;
 /** Os dois lados se alternam, para que a máquina ocupada pese igual em ambos. */
-const VOLTAS = 6;
+const VOLTAS = 10;
 
 const responder = <T>(filho: ChildProcess): Promise<T> =>
   new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));
