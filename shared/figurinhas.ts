@@ -8,6 +8,7 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
+import { texto } from './client/protocolo/campos.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import { cortar } from './client/texto.ts';
 import type { Banco } from './db/banco.ts';
@@ -53,7 +54,7 @@ interface PedidoDeFigurinha {
 }
 
 function limparNome(nome: unknown): string {
-  const limpo = String(nome ?? '')
+  const limpo = (texto(nome) ?? '')
     // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
     .replace(/[\u0000-\u001f\u007f]/g, '')
     .replace(/\s+/g, ' ')
@@ -91,7 +92,7 @@ export class Figurinhas {
   }
 
   buscar(id: unknown): LinhaDeFigurinha | undefined {
-    return this.db.prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE id = ?').get(String(id ?? ''));
+    return this.db.prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE id = ?').get(texto(id) ?? '');
   }
 
   guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {

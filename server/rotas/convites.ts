@@ -1,4 +1,4 @@
-import { comoVeio, id, texto } from '../../shared/client/protocolo/campos.ts';
+import { comoVeio, id, numero, texto } from '../../shared/client/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
@@ -15,11 +15,11 @@ export function ligarConvites(contexto: Contexto): void {
 
   const pedidoDeConvite = { expiraEmMs: comoVeio, usosMax: comoVeio };
   naSala.post('/salas/:salaId/convites', pedidoDeConvite, ({ conta, sala, dados }) => {
-    const prazo = Number(dados.expiraEmMs);
+    const prazo = numero(dados.expiraEmMs) ?? 0;
     // Nulo é "para sempre"; o que não é um prazo deixa o padrão valer.
     const expiraEmMs = dados.expiraEmMs === null ? null : prazo > 0 ? prazo : undefined;
     // O que não é um número vale zero usos: para o banco, seria um convite sem limite.
-    const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : Number(dados.usosMax) || 0;
+    const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : numero(dados.usosMax) || 0;
     return responder(salas.criarConvite(sala.id, conta.id, { expiraEmMs, usosMax }), 400, ({ convite }) =>
       criado({ convite }),
     );

@@ -193,6 +193,7 @@ test('um convite vale como se pediu, e mostra a sala só por fora', async () => 
     [{}, seteDias],
     [{ expiraEmMs: 0 }, seteDias],
     [{ expiraEmMs: 'x' }, seteDias],
+    [{ expiraEmMs: { toString: 1 } }, seteDias],
     [{ expiraEmMs: 1000 }, 1000],
     [{ expiraEmMs: null }, null],
   ] as const) {

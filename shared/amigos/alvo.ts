@@ -1,3 +1,5 @@
+import { texto } from '../client/protocolo/campos.ts';
+
 const ESPACO = /\s/;
 const DIGITO = /[0-9]/;
 
@@ -10,8 +12,8 @@ export interface Alvo {
  * Separa "maria#12345" em nome e código, com os espaços e o "#" que vierem. Lê do fim para o começo, à mão: uma
  * expressão regular levaria minutos num texto de espaços do tamanho máximo.
  */
-export function interpretarAlvo(texto: unknown): Alvo | undefined {
-  const escrito = String(texto ?? '').trim();
+export function interpretarAlvo(alvo: unknown): Alvo | undefined {
+  const escrito = (texto(alvo) ?? '').trim();
   let comeco = escrito.length;
   while (comeco > 0 && escrito.length - comeco < 8 && DIGITO.test(escrito.charAt(comeco - 1))) comeco--;
   const codigo = escrito.slice(comeco);

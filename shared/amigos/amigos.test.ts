@@ -24,6 +24,7 @@ test('o nome e o código saem do fim do texto, com os espaços e o # que vierem'
     ['maria#123'],
     ['maria'],
     [undefined],
+    [{ toString: 1 }],
   ];
   for (const [texto, nome, codigo] of casos) expect(interpretarAlvo(texto)).toEqual(codigo && { nome, codigo });
   const comeco = performance.now();

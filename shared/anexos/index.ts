@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
+import { texto } from '../client/protocolo/campos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { cortar } from '../client/texto.ts';
 import type { Banco } from '../db/banco.ts';
@@ -39,7 +40,7 @@ interface ArquivoRecebido {
 }
 
 export function limparNome(nome: unknown): string {
-  const limpo = String(nome ?? '')
+  const limpo = (texto(nome) ?? '')
     // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
     .replace(/[\u0000-\u001f\u007f]/g, '')
     .replace(/[/\\]/g, '_')
@@ -74,7 +75,7 @@ export class Anexos {
   }
 
   buscar(id: unknown): Anexo | undefined {
-    const linha = this.db.prepare<LinhaDeAnexo>('SELECT * FROM anexos WHERE id = ?').get(String(id ?? ''));
+    const linha = this.db.prepare<LinhaDeAnexo>('SELECT * FROM anexos WHERE id = ?').get(texto(id) ?? '');
     return linha && { ...linha, categoria: categoria(linha.tipo) };
   }
 
