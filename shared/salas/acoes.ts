@@ -1,9 +1,10 @@
-import type { GrupoDeReacao, Mensagem } from '../client/protocolo/registros.ts';
+import type { GrupoDeReacao, LinhaDeCanal, Mensagem } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { LIMITES } from './base.ts';
 import { lerOpcoes } from './enquetes.ts';
-import { type LinhaDeMensagem, SalasComMensagens } from './mensagens.ts';
+import { SalasComMensagens } from './mensagens.ts';
+import type { LinhaDeMensagem } from './projecao.ts';
 import { emojiValido, limpar } from './texto.ts';
 
 type MensagemCurta = Pick<Mensagem, 'id' | 'canal_id' | 'sala_id'>;
@@ -147,8 +148,8 @@ export class SalasComAcoes extends SalasComMensagens {
     );
   }
 
-  protected podeLer(salaId: string, usuarioId: string, canal: { id: string; sala_id: string } | undefined): boolean {
+  protected podeLer(salaId: string, usuarioId: string, canal: LinhaDeCanal | undefined): boolean {
     if (canal?.sala_id !== salaId || !this.ehMembro(salaId, usuarioId)) return false;
-    return this.canais?.podeAcessar(canal.id, usuarioId) ?? true;
+    return this.canais?.podeAcessar(canal, usuarioId) ?? true;
   }
 }

@@ -69,9 +69,7 @@ export class SalasBase {
 
   /** Dono ou administrador, pelo papel antigo ou por um cargo; o dono gravado na sala não conta para isso. */
   administra(salaId: string, usuarioId: string): boolean {
-    const papel = this.papelDe(salaId, usuarioId);
-    if (papel === 'dono' || papel === 'admin') return true;
-    return papel !== undefined && this.cargos?.pode(salaId, usuarioId, 'administrador') === true;
+    return this.podeNaSala(salaId, usuarioId, 'administrador');
   }
 
   protected podeNaSala(salaId: string, usuarioId: string, chave: Permissao): boolean {

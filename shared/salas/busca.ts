@@ -1,5 +1,5 @@
 import type { Mensagem } from '../client/protocolo/registros.ts';
-import type { ResultadoDeBusca } from '../client/protocolo/rotas.ts';
+import type { ResultadoDaBusca } from '../client/protocolo/rotas.ts';
 import { marcas } from '../db/banco.ts';
 import { SalasComAcoes } from './acoes.ts';
 import { LIMITES } from './base.ts';
@@ -21,7 +21,7 @@ export class SalasComBusca extends SalasComAcoes {
     return this.indiceDeBusca;
   }
 
-  buscarMensagens(usuarioId: string, { q, salaId }: { q: unknown; salaId?: string }): ResultadoDeBusca[] {
+  buscarMensagens(usuarioId: string, { q, salaId }: { q: unknown; salaId?: string }): ResultadoDaBusca[] {
     const termos = limpar(q, BUSCA_MAX)
       .split(/\s+/)
       .filter((termo) => termo.length >= 2)
@@ -75,7 +75,7 @@ export class SalasComBusca extends SalasComAcoes {
   }
 
   /** Cada resultado diz de onde veio; o que a pessoa não pode abrir fica de fora. */
-  private comConversa(usuarioId: string, mensagens: readonly Mensagem[]): ResultadoDeBusca[] {
+  private comConversa(usuarioId: string, mensagens: readonly Mensagem[]): ResultadoDaBusca[] {
     const lembrar = <T>(buscar: (id: string) => T) => {
       const sabidos = new Map<string, T>();
       return (id: string): T => {

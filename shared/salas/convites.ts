@@ -35,15 +35,15 @@ export class SalasComConvites extends SalasComMembros {
     if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
     if (this.ehDm(salaId)) return falha('Conversa direta não tem convite.');
     const agora = this.now();
+    const expira = expiraEmMs ? agora + expiraEmMs : null;
     const inserir = this.db.prepare(
       `INSERT OR IGNORE INTO convites (codigo, sala_id, criado_por, criado_em, expira_em, usos_max)
        VALUES (?, ?, ?, ?, ?, ?)`,
     );
     for (let tentativa = 0; tentativa < TENTATIVAS; tentativa++) {
       const codigo = gerarCodigo();
-      const expira = expiraEmMs ? agora + expiraEmMs : null;
-      if (inserir.run(codigo, salaId, usuarioId, agora, expira, usosMax).changes === 0) continue;
-      const convite = this.buscarConvite(codigo);
+      const { changes } = inserir.run(codigo, salaId, usuarioId, agora, expira, usosMax);
+      const convite = changes > 0 && this.buscarConvite(codigo);
       if (convite) return { ok: true, convite };
     }
     return falha('Não consegui gerar um convite agora.');

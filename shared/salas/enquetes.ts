@@ -1,7 +1,5 @@
 import { numero } from '../client/protocolo/campos.ts';
-import type { Enquete } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import { type Banco, marcas } from '../db/banco.ts';
 import { limpar } from './texto.ts';
 
 export const PRAZOS_ENQUETE = [1, 4, 8, 24, 72, 168] as const;
@@ -48,31 +46,4 @@ export function lerOpcoes(json: string): string[] {
   } catch {
     return [];
   }
-}
-
-/** As enquetes de várias mensagens, com quem votou em quê. */
-export function enquetesDe(db: Banco, ids: readonly number[]): Map<number, Enquete> {
-  const enquetes = new Map<number, Enquete>();
-  if (ids.length === 0) return enquetes;
-  const linhas = db
-    .prepare<{ mensagem_id: number; opcoes: string; multipla: number; termina_em: number }>(
-      `SELECT mensagem_id, opcoes, multipla, termina_em FROM enquetes WHERE mensagem_id IN (${marcas(ids)})`,
-    )
-    .all(...ids);
-  if (linhas.length === 0) return enquetes;
-  for (const { mensagem_id: id, opcoes, multipla, termina_em: terminaEm } of linhas) {
-    enquetes.set(id, {
-      opcoes: lerOpcoes(opcoes).map((texto) => ({ texto, votos: [] })),
-      multipla: multipla === 1,
-      terminaEm,
-    });
-  }
-  const votos = db
-    .prepare<{ mensagem_id: number; usuario_id: string; opcao: number }>(
-      `SELECT mensagem_id, usuario_id, opcao FROM enquete_votos
-       WHERE mensagem_id IN (${marcas(linhas)}) ORDER BY criado_em, rowid`,
-    )
-    .all(...linhas.map((linha) => linha.mensagem_id));
-  for (const voto of votos) enquetes.get(voto.mensagem_id)?.opcoes[voto.opcao]?.votos.push(voto.usuario_id);
-  return enquetes;
 }

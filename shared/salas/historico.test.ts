@@ -47,6 +47,14 @@ test('uma página do canal: as mais novas, as de antes de uma, ou as que estão 
   expect(pagina({ aoRedor: id(60), limite: 5 })).toBe('6: 58 a 63');
   expect(pagina({ aoRedor: id(120) })).toBe('25: 96 a 120');
 
+  const custo = (limite: number) => {
+    const antes = cenario.consultas();
+    salas.historico('s', 'ana', { canalId: 's-geral', limite });
+    return cenario.consultas() - antes;
+  };
+  for (const mensagem of ids.slice(-100)) salas.reagir('s', 'ana', mensagem, '👍');
+  expect(custo(100)).toBe(custo(1));
+
   // Sem canal, abre o primeiro em que a pessoa entra; "fechado" vem antes, e é da dona.
   escrever(['segredo'], { canal: 'fechado' });
   const abre = (quem: string, canalId?: string) => salas.historico('s', quem, { limite: 1, canalId })[0]?.texto;

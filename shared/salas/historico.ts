@@ -61,10 +61,13 @@ export class SalasComHistorico extends SalasComBusca {
   podeAbrirAnexo(anexo: { id: string; sala_id: string; usuario_id: string }, usuarioId: string): boolean {
     if (!this.ehMembro(anexo.sala_id, usuarioId)) return false;
     if (anexo.usuario_id === usuarioId) return true;
-    const mensagem = this.db
-      .prepare<{ canal_id: string }>('SELECT canal_id FROM mensagens WHERE anexo_id = ? LIMIT 1')
-      .get(anexo.id);
-    return !mensagem || (this.canais?.podeAcessar(mensagem.canal_id, usuarioId) ?? true);
+    // O mesmo arquivo pode estar em dois canais: basta poder ler um deles.
+    const onde = this.db
+      .prepare<{ canal: string | null }>('SELECT DISTINCT canal_id AS canal FROM mensagens WHERE anexo_id = ?')
+      .all(anexo.id);
+    return (
+      onde.length === 0 || onde.some(({ canal }) => !canal || (this.canais?.podeAcessar(canal, usuarioId) ?? true))
+    );
   }
 
   /** Tudo o que a pessoa escreveu, para ela levar embora. */

@@ -1,7 +1,6 @@
 import * as bot from '../bot-musica.ts';
 import type { Membro, Papel } from '../client/protocolo/registros.ts';
-import * as fundador from '../fundador.ts';
-import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
+import { colunasPublicas, type LinhaPublica, pessoaPublica } from '../pessoa.ts';
 import { SalasComVida } from './salas.ts';
 
 /** A cor do cargo mais alto da pessoa na sala, entre os que têm cor. */
@@ -28,9 +27,8 @@ export type PosicaoNoRanking = Pick<
 >;
 
 const MEMBROS = `
+  SELECT ${colunasPublicas('u')}, u.voz_segundos AS vozSegundos, m.apelido, m.papel, m.entrou_em
   FROM membros m JOIN usuarios u ON u.id = m.usuario_id WHERE m.sala_id = ?`;
-const PESSOA = `u.id, u.usuario, u.codigo, u.cor, u.avatar, u.capa, u.fundo, u.xp, u.voz_segundos AS vozSegundos, u.bio,
-  u.doador_em, u.doador_tag, u.doador_nivel, u.steam_id, u.steam_tag, u.parceiro_em`;
 
 /** As pessoas de uma sala, como a lista e o ranking as mostram. */
 export class SalasComMembros extends SalasComVida {
@@ -62,56 +60,48 @@ export class SalasComMembros extends SalasComVida {
     const cargos = this.cargosDosMembros(salaId);
     return this.db
       .prepare<LinhaDeMembro>(
-        `SELECT ${PESSOA}, m.apelido, m.papel, m.entrou_em
-         ${MEMBROS}
+        `${MEMBROS}
          ORDER BY CASE m.papel WHEN 'dono' THEN 0 WHEN 'admin' THEN 1 ELSE 2 END, u.usuario COLLATE NOCASE, m.rowid`,
       )
       .all(salaId)
-      .map((linha) => ({
-        id: linha.id,
-        usuario: linha.apelido || linha.usuario,
-        nome_conta: linha.usuario,
-        apelido: linha.apelido,
-        codigo: linha.codigo,
-        cor: linha.cor,
-        avatar: linha.avatar,
-        capa: linha.doador_em ? linha.capa : null,
-        fundo: linha.fundo,
-        xp: linha.xp ?? 0,
-        vozSegundos: linha.vozSegundos,
-        bio: linha.bio,
-        doador: doadorVisivel(linha),
-        papel: linha.papel,
-        entrou_em: linha.entrou_em,
-        cor_cargo: cargos.get(linha.id)?.cor ?? null,
-        steam: Boolean(linha.steam_id),
-        steamTag: steamVisivel(linha),
-        parceiro: Boolean(linha.parceiro_em),
-        cargos: cargos.get(linha.id)?.ids ?? [],
-        fundador: fundador.eh(linha.id),
-        bot: bot.eh(linha.id),
-      }));
+      .map((linha) => {
+        const pessoa = pessoaPublica(linha);
+        const dela = cargos.get(pessoa.id);
+        return {
+          id: pessoa.id,
+          usuario: linha.apelido || pessoa.usuario,
+          nome_conta: pessoa.usuario,
+          apelido: linha.apelido,
+          codigo: pessoa.codigo,
+          cor: pessoa.cor,
+          avatar: pessoa.avatar,
+          capa: pessoa.capa,
+          fundo: pessoa.fundo,
+          xp: pessoa.xp,
+          vozSegundos: linha.vozSegundos,
+          bio: pessoa.bio,
+          doador: pessoa.doador,
+          papel: linha.papel,
+          entrou_em: linha.entrou_em,
+          cor_cargo: dela?.cor ?? null,
+          steam: pessoa.steam,
+          steamTag: pessoa.steamTag,
+          parceiro: pessoa.parceiro,
+          cargos: dela?.ids ?? [],
+          fundador: pessoa.fundador,
+          bot: bot.eh(pessoa.id),
+        };
+      });
   }
 
   ranking(salaId: string): PosicaoNoRanking[] {
     return this.db
-      .prepare<LinhaDeMembro>(
-        `SELECT ${PESSOA} ${MEMBROS}
-         ORDER BY u.xp DESC, u.voz_segundos DESC, u.usuario COLLATE NOCASE, m.rowid`,
-      )
+      .prepare<LinhaDeMembro>(`${MEMBROS} ORDER BY u.xp DESC, u.voz_segundos DESC, u.usuario COLLATE NOCASE, m.rowid`)
       .all(salaId)
-      .map((linha) => ({
-        id: linha.id,
-        usuario: linha.usuario,
-        codigo: linha.codigo,
-        cor: linha.cor,
-        avatar: linha.avatar,
-        fundo: linha.fundo,
-        xp: linha.xp ?? 0,
-        vozSegundos: linha.vozSegundos,
-        doador: doadorVisivel(linha),
-        fundador: fundador.eh(linha.id),
-        bot: bot.eh(linha.id),
-      }));
+      .map((linha) => {
+        const { id, usuario, codigo, cor, avatar, fundo, xp, doador, fundador } = pessoaPublica(linha);
+        const { vozSegundos } = linha;
+        return { id, usuario, codigo, cor, avatar, fundo, xp, vozSegundos, doador, fundador, bot: bot.eh(id) };
+      });
   }
 }

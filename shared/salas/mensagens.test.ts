@@ -132,6 +132,11 @@ test('toda mensagem sai com os mesmos campos, e mostra o autor como ele é hoje'
     fundador: false,
     bot: false,
   });
+  // A lista de membros lê os cargos de outro jeito, e a cor tem de ser a mesma.
+  expect(salas.listarMembros('s').find(({ id }) => id === 'ana')).toMatchObject({
+    cor_cargo: '#222222',
+    cargos: ['alto', 'meio', 'baixo'],
+  });
   expect(salas.buscarMensagem(figurinha.id)).toMatchObject({
     texto: 'olha',
     figurinha: { id: 'pato', nome: null, tipo: null },
@@ -257,6 +262,41 @@ test('só o autor edita; o autor e quem modera apagam', () => {
   // Um id nunca volta, nem o da última mensagem: as marcas de leitura contam com isso.
   apagar(naDm, 'ana', 'dm');
   expect(enviar({}).id).toBe(naDm + 1);
+});
+
+test('cuidar das mensagens vem do papel ou de um cargo; sem cargos nem canais, só do papel', () => {
+  const { db } = cenario;
+  cenario.entrar('s', 'admin', 'admin');
+  db.exec(`INSERT INTO cargos (id, sala_id, nome, permissoes, criado_em) VALUES ('zela', 's', 'x', 64, 0);
+    INSERT INTO membros_cargos VALUES ('s', 'ana', 'zela');
+    INSERT INTO canais (id, sala_id, nome, tipo, posicao, criado_em, topico_de) VALUES ('t', 's', 't', 'texto', -1, -1, 'dois')`);
+  const podem = () => {
+    const { id } = enviar({ quem: 'dona' });
+    return ['admin', 'ana', 'bia', 'fora'].filter(
+      (quem) => salas.fixar('s', quem, id, true).ok && salas.apagarMensagem('s', quem, enviar({ quem: 'dona' }).id).ok,
+    );
+  };
+  expect(podem()).toEqual(['admin', 'ana']);
+  expect(tentar({ quem: 'bia', canal: 'fechado', texto: 'oi' })).toBe('Canal não encontrado.');
+
+  Object.assign(salas, { cargos: null, canais: null });
+  expect(podem()).toEqual(['admin']);
+  expect(enviar({ quem: 'bia', canal: 'fechado', texto: 'entrei' })).toMatchObject({ texto: 'entrei' });
+  // Sem os canais, a sala abre no primeiro deles, e um tópico nunca é o primeiro.
+  const { canal_id: primeiro } = enviar({ texto: 'última' });
+  expect([primeiro, salas.historico('s', 'bia', { limite: 1 })]).toMatchObject(['s-geral', [{ texto: 'última' }]]);
+});
+
+test('um arquivo abre para quem lê algum dos canais em que ele está', () => {
+  const anexo = { id: 'da dona', sala_id: 's', usuario_id: 'dona' };
+  cenario.db.exec(`INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
+    VALUES ('da dona', 's', 'dona', 'x', 'x', 1, 'x', 0)`);
+  const abrem = () => ['dona', 'bia', 'fora'].filter((quem) => salas.podeAbrirAnexo(anexo, quem));
+  expect(abrem()).toEqual(['dona', 'bia']);
+  enviar({ quem: 'dona', anexo: anexo.id, canal: 'fechado' });
+  expect(abrem()).toEqual(['dona']);
+  enviar({ quem: 'dona', anexo: anexo.id });
+  expect(abrem()).toEqual(['dona', 'bia']);
 });
 
 test('reações ficam na ordem dos cliques, até vinte emojis diferentes', () => {

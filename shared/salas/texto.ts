@@ -1,13 +1,16 @@
 import { cortar } from '../client/texto.ts';
 
+// biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
+const SUJEIRA = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\p{Surrogate}]/gu;
+
 /**
  * A limpeza de todo texto que as pessoas escrevem: sem caracteres de controle, sem espaços nas pontas e até o
- * limite. Quebras de linha e tabulações de dentro ficam.
+ * limite. Quebras de linha e tabulações de dentro ficam. Meio emoji sai: o banco guardaria outro caractere no lugar, e
+ * o texto nunca mais seria igual ao que a pessoa mandou.
  */
 export function limpar(texto: unknown, limite: number): string {
   const bruto = ['string', 'number', 'boolean'].includes(typeof texto) ? String(texto) : '';
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
-  return cortar(bruto.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '').trim(), limite);
+  return cortar(bruto.replace(SUJEIRA, '').trim(), limite);
 }
 
 const EMOJI_MAX = 32;

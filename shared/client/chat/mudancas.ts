@@ -1,9 +1,4 @@
-import {
-  type GrupoDeReacao,
-  type Mensagem,
-  type ResumoDaResposta,
-  TRECHO_DA_RESPOSTA,
-} from '../protocolo/registros.ts';
+import { type GrupoDeReacao, type Mensagem, type ResumoDaResposta, TRECHO_RESPOSTA } from '../protocolo/registros.ts';
 import { cortar } from '../texto.ts';
 
 /** O que um aviso do servidor muda numa lista de mensagens. O que não muda continua sendo o mesmo objeto. */
@@ -16,7 +11,7 @@ export const resumoParaResposta = (m: Mensagem): ResumoDaResposta => ({
   usuario: m.usuario,
   cor: m.cor,
   avatar: m.avatar,
-  texto: cortar(m.texto, TRECHO_DA_RESPOSTA),
+  texto: cortar(m.texto, TRECHO_RESPOSTA),
   anexo: Boolean(m.anexo_id),
 });
 

@@ -194,7 +194,7 @@ export interface LinhaDeCargo extends Omit<Cargo, 'membros'> {
 }
 
 /** Quanto do texto original uma resposta mostra. */
-export const TRECHO_DA_RESPOSTA = 140;
+export const TRECHO_RESPOSTA = 140;
 
 export interface ResumoDaResposta {
   id: number;

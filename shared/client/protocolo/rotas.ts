@@ -105,7 +105,7 @@ export type DestinoDeEncaminhamento =
   | { tipo: 'dm'; salaId: string; nome: string; pessoa: PessoaPublica }
   | { tipo: 'dm'; usuarioId: string; nome: string; pessoa: PessoaPublica };
 
-export type ResultadoDeBusca = Mensagem & {
+export type ResultadoDaBusca = Mensagem & {
   conversa: string;
   conversa_tipo: 'sala' | 'dm';
   canal_nome: string | null;
