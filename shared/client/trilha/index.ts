@@ -86,7 +86,9 @@ export function criarTrilha(opcoes: OpcoesDaTrilha) {
       aviso(muda ? `Sons de "${nome}" reativados.` : `"${nome}" silenciada.`);
     };
     const texto = muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala';
-    menu.abrir([{ texto, aoClicar: alternar }], evento.clientX, evento.clientY);
+    const aberto = menu.abrir([{ texto, aoClicar: alternar }], evento.clientX, evento.clientY);
+    // Aberto pelo teclado, continua no teclado.
+    if (evento.button !== 2) aberto.querySelector('button')?.focus();
   }
 
   function pintarNaoLidas(bolha: HTMLElement, salaId: string): void {
