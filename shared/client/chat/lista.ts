@@ -209,18 +209,18 @@ export function controleChat(opcoes: OpcoesDaLista) {
     acabou = pagina.length === 0;
     if (acabou) return;
 
-    const referencia = elementoDe((lista[1] ?? lista[0])?.id);
-    const antes = referencia?.getBoundingClientRect().top ?? 0;
-    const topo = lista[0];
-    const elementoDoTopo = elementoDe(topo?.id);
-    if (topo && elementoDoTopo && elementoDoTopo !== referencia && !elementoDoTopo.previousElementSibling) {
-      elementoDoTopo.replaceWith(desenhar(topo, pagina.at(-1)));
-    }
-    chat.querySelector('.chat-vazio')?.remove();
-    calar();
-    chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
+    // A mais antiga pode mudar de tamanho, se passar a continuar a fala de outra.
+    rolagem.mudarEmVolta((lista[1] ?? lista[0])?.id, () => {
+      const topo = lista[0];
+      const elementoDoTopo = elementoDe(topo?.id);
+      if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) {
+        elementoDoTopo.replaceWith(desenhar(topo, pagina.at(-1)));
+      }
+      chat.querySelector('.chat-vazio')?.remove();
+      calar();
+      chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
+    });
     lista = [...pagina, ...lista];
-    if (referencia) rolagem.deslocar(referencia.getBoundingClientRect().top - antes);
   }
 
   /** Redesenha a mensagem de uma posição, agrupada com o que está logo acima dela na tela. */
@@ -242,7 +242,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const antes = lista;
     lista = mudanca(antes);
     const mudadas = lista.flatMap((m, posicao) => (m === antes[posicao] ? [] : [posicao]));
-    if (mudadas.length > 0) rolagem.mantendoOFim(() => mudadas.forEach(redesenhar));
+    if (mudadas.length > 0) rolagem.mudar(() => mudadas.forEach(redesenhar));
   }
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
@@ -278,7 +278,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (posicao < 0) return;
     const respostas = lista.filter((m) => m.resposta_id === id).map((m) => m.id);
     lista = apagaram(id)(lista);
-    rolagem.mantendoOFim(() => {
+    rolagem.mudar(() => {
       const elemento = elementoDe(id);
       const [acima, abaixo] = [elemento?.previousElementSibling, elemento?.nextElementSibling];
       elemento?.remove();

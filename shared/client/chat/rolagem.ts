@@ -36,13 +36,25 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
     aoMudar();
   }
 
-  /** Muda o que está na tela; quem lia o fim continua lendo o fim. */
-  function mantendoOFim(mudar: () => void): void {
-    const estava = noFim;
+  const continuarNoFim = () => {
+    if (noFim && !montando()) descer();
+  };
+
+  /** Muda a conversa em volta de uma mensagem, que continua no mesmo ponto da tela. */
+  function mudarEmVolta(id: number | string | undefined, mudar: () => void): void {
+    const topo = () => chat.querySelector(`[data-msg-id="${id}"]`)?.getBoundingClientRect().top;
+    const antes = topo();
     mudar();
-    if (estava && !montando()) descer();
+    const depois = topo();
+    if (antes !== undefined && depois !== undefined) rolarPara(chat.scrollTop + depois - antes);
   }
-  const continuarNoFim = () => mantendoOFim(() => {});
+
+  /** A primeira mensagem que começa dentro da tela. */
+  function primeiraVisivel(): string | undefined {
+    const { top } = chat.getBoundingClientRect();
+    const mensagens = [...chat.querySelectorAll<HTMLElement>('[data-msg-id]')];
+    return mensagens.find((mensagem) => mensagem.getBoundingClientRect().top >= top)?.dataset.msgId;
+  }
 
   chat.addEventListener(
     'scroll',
@@ -76,7 +88,16 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
       desceuEm = agora;
       descer(!rajada && !semMovimento());
     },
-    mantendoOFim,
+    mudarEmVolta,
+    /** Muda o que está na tela. Quem lia o fim continua no fim, e quem lia o passado não sai do lugar. */
+    mudar(mudar: () => void): void {
+      if (!noFim) {
+        mudarEmVolta(primeiraVisivel(), mudar);
+        return;
+      }
+      mudar();
+      continuarNoFim();
+    },
     /** Para num ponto do passado. */
     irPara(topo: number): void {
       noFim = false;
@@ -84,7 +105,5 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
       rolarPara(topo);
       aoMudar();
     },
-    /** Algo entrou acima do que se lê: a tela anda o mesmo tanto, e nada sai do lugar. */
-    deslocar: (tanto: number) => rolarPara(chat.scrollTop + tanto),
   };
 }
