@@ -3,6 +3,7 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 /** Uma linha até o servidor que se pode cortar, ou emudecer sem que nenhum dos lados perceba. */
 export async function abrirLinha(porta: number) {
   const pontas = new Set<Socket>();
+  const doServidor = new Set<Socket>();
   let caida = false;
   const linha = createServer((cliente) => {
     if (caida) {
@@ -10,6 +11,7 @@ export async function abrirLinha(porta: number) {
       return;
     }
     const servidor = connect(porta, '127.0.0.1');
+    doServidor.add(servidor);
     for (const [uma, outra] of [
       [cliente, servidor],
       [servidor, cliente],
@@ -38,9 +40,9 @@ export async function abrirLinha(porta: number) {
     levantar() {
       caida = false;
     },
-    /** Nada mais passa nas conexões de agora; as próximas funcionam. */
-    emudecer() {
-      for (const ponta of pontas) {
+    /** Nada mais passa nas conexões de agora, ou só as respostas se perdem; as próximas funcionam. */
+    emudecer({ soRespostas = false } = {}) {
+      for (const ponta of soRespostas ? doServidor : pontas) {
         ponta.unpipe();
         ponta.pause();
       }

@@ -1,5 +1,4 @@
 import { type Browser, expect, test } from '@playwright/test';
-import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
@@ -99,35 +98,6 @@ test('atrás de um proxy que tira o prefixo, a conversa é a mesma', async ({ br
   }
 });
 
-test('uma linha que cai no meio da conversa não perde nem repete nada', async ({ browser }) => {
-  const linha = await abrirLinha(servidor.porta);
-  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
-  const link = await criarSala(ana, 'Linha');
-  const bia = await abrirPessoa(browser, `http://127.0.0.1:${linha.porta}`, 'Bia', new URL(link).pathname);
-  await bia.getByRole('button', { name: /^Entrar/ }).click();
-  await escrever(ana, 'antes');
-  await escrever(ana, 'vai sumir');
-  await expect(bia.getByText('vai sumir')).toBeVisible();
-
-  linha.derrubar();
-  await expect(bia.getByText('reconectando…').or(bia.getByText('offline'))).toBeVisible();
-  for (let n = 1; n <= 5; n++) await escrever(ana, `no meio ${n}`);
-  const some = ana.locator('.msg', { hasText: 'vai sumir' });
-  await some.hover();
-  await some.getByTitle(/^Apagar/).click({ modifiers: ['Shift'] });
-  await escrever(bia, 'sem linha');
-  await expect(bia.getByRole('alert')).toHaveText('Sem conexão.');
-  await expect(bia.getByLabel('Mensagem', { exact: true })).toHaveValue('sem linha');
-
-  linha.levantar();
-  const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
-  await expect.poll(() => conversa(bia), { timeout: 15_000 }).toEqual(esperado);
-  await expect(bia.getByText('online', { exact: true })).toBeVisible();
-  await bia.getByLabel('Mensagem', { exact: true }).press('Enter');
-  await expect.poll(() => conversa(ana)).toEqual([...esperado, 'sem linha']);
-  await linha.fechar();
-});
-
 test('quem perde a sessão volta ao login e, de lá, à conversa em que estava', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Volta');
@@ -166,9 +136,66 @@ test('só com o teclado dá para escrever, responder, editar e mudar de sala', a
   await ana.keyboard.type('!');
   await ana.keyboard.press('Enter');
   await expect.poll(() => conversa(ana)).toEqual(['olá', 'respondo a mim! (editada)']);
+  // As setas vão de uma mensagem à outra; o Tab, aos botões dela.
+  await voltarAte('Reagir com 👍');
+  await ana.keyboard.press('ArrowUp');
+  for (let passos = 0; passos < 4; passos++) await ana.keyboard.press('Tab');
+  await ana.keyboard.press('Enter');
+  await expect(ana.getByText('Respondendo a Ana')).toBeVisible();
+  await ana.keyboard.press('Escape');
   await voltarAte('Primeira');
   await ana.keyboard.press('Enter');
   await expect.poll(() => conversa(ana)).toEqual(['oi']);
+
+  // Com a tela ampliada as colunas viram gavetas, e o Esc fecha a gaveta, não a sala.
+  await ana.setViewportSize({ width: 720, height: 450 });
+  await voltarAte('Menu');
+  await ana.keyboard.press('Enter');
+  await expect(ana.getByRole('complementary', { name: 'Canais' })).toBeFocused();
+  await ana.keyboard.press('Escape');
+  await expect(ana.getByRole('button', { name: 'Menu' })).toBeFocused();
   await ana.keyboard.press('Escape');
   await expect(ana.getByRole('heading', { name: 'Escolha uma sala' })).toBeVisible();
+});
+
+test('a última sala pedida vence, e o que se escreve espera no canal em que foi escrito', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const enderecos: string[] = [];
+  for (const nome of ['Alfa', 'Beta', 'Gama']) {
+    await criarSala(ana, nome);
+    enderecos.push(ana.url());
+  }
+  const [alfa = '', ...outras] = enderecos;
+  // Sem nada guardado delas, a página espera pelo servidor. O ponteiro em cima da bolha já as buscaria.
+  await ana.evaluate(() => localStorage.clear());
+  await ana.goto(alfa);
+  const pedir = (nome: string) => ana.getByRole('button', { name: nome, exact: true }).first().dispatchEvent('click');
+  const caixa = ana.getByLabel('Mensagem', { exact: true });
+  await escrever(ana, 'na Alfa');
+  await expect.poll(() => conversa(ana)).toEqual(['na Alfa']);
+  await caixa.fill('só para a Alfa');
+
+  const liberar: (() => void)[] = [];
+  for (const endereco of outras) {
+    const salaId = new URL(endereco).searchParams.get('sala');
+    await ana.route(`**/api/salas/${salaId}`, (rota) => liberar.push(() => rota.continue()));
+  }
+  await pedir('Gama');
+  await pedir('Beta');
+  await expect(caixa).toHaveValue('');
+  // Um Enter antes da hora não manda nada a lugar nenhum.
+  await escrever(ana, 'na Beta');
+  for (const deixar of liberar.splice(0)) deixar();
+  await expect(ana.locator('#titulo-sala')).toHaveText('Beta');
+  await expect(caixa).toHaveValue('na Beta');
+  await caixa.press('Enter');
+  await expect.poll(() => conversa(ana)).toEqual(['na Beta']);
+
+  // Quem se arrepende da sala que demora volta à de antes.
+  await pedir('Gama');
+  await pedir('Beta');
+  await expect.poll(() => conversa(ana)).toEqual(['na Beta']);
+  await pedir('Alfa');
+  await expect.poll(() => conversa(ana)).toEqual(['na Alfa']);
+  await expect(caixa).toHaveValue('só para a Alfa');
 });

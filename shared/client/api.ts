@@ -40,6 +40,9 @@ export function vigiarSessao(aoPerder: () => void): void {
   aoPerderSessao = aoPerder;
 }
 
+/** Numa linha que emudeceu, um pedido esperaria para sempre. */
+const LEITURA_MAX_MS = 30_000;
+
 type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
 
 /** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
@@ -53,6 +56,7 @@ export async function pedir<T>(metodo: Metodo, caminho: string, corpo?: unknown)
     headers,
     body: corpo === undefined ? undefined : JSON.stringify(corpo),
     credentials: 'same-origin',
+    signal: metodo === 'GET' ? AbortSignal.timeout(LEITURA_MAX_MS) : null,
   });
   const dados = await resposta.json().catch(() => null);
   if (resposta.status === 401) aoPerderSessao();

@@ -51,7 +51,7 @@ export function pintarAvatar(
   const pintarIniciais = () => {
     elemento.classList.remove('com-foto');
     elemento.style.setProperty('--avatar-cor', pessoa.cor || COR_PADRAO);
-    elemento.prepend(el('span', { class: 'avatar-letra' }, iniciaisDe(pessoa.usuario)));
+    elemento.prepend(el('span', { class: 'avatar-letra', 'aria-hidden': 'true' }, iniciaisDe(pessoa.usuario)));
   };
   elemento.replaceChildren();
   if (!pessoa.avatar || !id) {

@@ -64,7 +64,7 @@ export function desenharMembros<Pessoa extends Membro>(opcoes: OpcoesDosMembros<
     const status = statusDe(membro.id);
     const foto = avatar(membro, 'avatar');
     foto.append(bolinha(status));
-    const nome = el('span', { class: 'membro-nome' }, membro.usuario);
+    const nome = el('span', { class: 'membro-nome', title: membro.usuario }, membro.usuario);
     if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
     return el(
       'div',
@@ -89,7 +89,7 @@ export function desenharMembros<Pessoa extends Membro>(opcoes: OpcoesDosMembros<
   refazer(
     lista,
     grupos.flatMap(({ titulo, membros: doGrupo }) => [
-      el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`),
+      el('h2', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`),
       ...doGrupo.map(desenharLinha),
     ]),
   );

@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
+import { darTecladoAoMenu } from '../ui/index.ts';
 
 const RECUO = 8;
 const FOLGA = 4;
@@ -36,42 +37,20 @@ export function criarMenuDaSala() {
     menu.style.top = `${bottom + FOLGA}px`;
     menu.style.width = `${Math.max(width - 2 * RECUO, LARGURA_MINIMA)}px`;
 
-    const quemTinhaOFoco = document.activeElement;
     const vigia = new AbortController();
-    const ouvir = { capture: true, signal: vigia.signal };
-
+    const tirar = darTecladoAoMenu(menu, fechar);
     function fechar(): void {
-      const devolverFoco = menu.contains(document.activeElement);
       vigia.abort();
-      menu.remove();
+      tirar();
       ancora.classList.remove('menu-aberto');
       fecharAberto = null;
-      if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
-    }
-
-    function aoTeclar(evento: KeyboardEvent): void {
-      const itens = [...menu.querySelectorAll('button')];
-      const atual = itens.findIndex((item) => item.matches(':focus'));
-      const destinos: Record<string, number> = {
-        ArrowDown: (atual + 1) % itens.length,
-        ArrowUp: Math.max(atual, 0) - 1,
-        Home: 0,
-        End: -1,
-      };
-      const destino = destinos[evento.key];
-      if (destino !== undefined) itens.at(destino)?.focus();
-      else if (evento.key === 'Escape' || evento.key === 'Tab') fechar();
-      else return;
-      evento.preventDefault();
-      evento.stopImmediatePropagation();
     }
 
     // O clique na âncora fecha por ela mesma, ao pedir o menu outra vez.
     const aoApertar = ({ target }: PointerEvent) => {
       if (!menu.contains(target as Node) && !ancora.contains(target as Node)) fechar();
     };
-    document.addEventListener('pointerdown', aoApertar, ouvir);
-    document.addEventListener('keydown', aoTeclar, ouvir);
+    document.addEventListener('pointerdown', aoApertar, { capture: true, signal: vigia.signal });
     document.body.append(menu);
     ancora.classList.add('menu-aberto');
     menu.querySelector('button')?.focus();

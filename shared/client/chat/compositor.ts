@@ -7,7 +7,8 @@ const ALTURA_MAX = 160;
 
 /** A caixa cresce com o texto até um limite, e então rola. */
 export function ajustarAltura(entrada: HTMLTextAreaElement): void {
-  entrada.style.height = 'auto';
+  entrada.style.height = '';
+  if (entrada.scrollHeight <= entrada.clientHeight) return;
   entrada.style.height = `${Math.min(entrada.scrollHeight, ALTURA_MAX)}px`;
 }
 

@@ -62,6 +62,8 @@ test('um canal abre na primeira mensagem não lida, e só conta como lido quem c
 });
 
 test('o passado chega por cima sem tirar do lugar o que se lê', async ({ page }) => {
+  // A animação de entrada também move as mensagens.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await abrirCanal(page, 200, 200);
   await page.evaluate('chat.scrollTo({ top: 500 })');
   const antes = await topoDe(page, 'mensagem 165');
@@ -87,12 +89,16 @@ test('quem lê o fim acompanha a conversa; quem lê o passado fica onde está e 
   await expect(botao).toHaveText('↓ 1 nova mensagem');
   await page.evaluate('lista.adicionar(mensagem(133)); lista.adicionar(mensagem(133)); lista.adicionar(mensagem(132))');
   await expect(botao).toHaveText('↓ 3 novas mensagens');
+  await page.evaluate('lista.remover(60)');
   expect(await topoDe(page, 'mensagem 80')).toBe(antes);
   // Fora de ordem ou em dobro, cada uma aparece uma vez e no seu lugar.
   expect(await page.locator('.msg').allTextContents()).toEqual(
-    Array.from({ length: 83 }, (_, n) => `mensagem ${n + 51}`),
+    Array.from({ length: 83 }, (_, n) => `mensagem ${n + 51}`).filter((texto) => texto !== 'mensagem 60'),
   );
   await page.evaluate('lista.adicionar(mensagem(134), { minha: true })');
+  await expect.poll(() => noFim(page)).toBe(true);
+  // A caixa de texto que cresce, ou o teclado de um telefone, encolhe a conversa.
+  await page.evaluate("chat.style.height = '200px'");
   await expect.poll(() => noFim(page)).toBe(true);
 });
 

@@ -1,27 +1,18 @@
 import { el } from '../dom.ts';
 import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
 import { entrar, semMovimento } from '../ui/index.ts';
+import { desenharEsqueleto } from './esqueleto.ts';
 import { apagaram, chegou, type Mudanca, mudou, reagiram } from './mudancas.ts';
+import { criarRolagem } from './rolagem.ts';
 
 /** Falas seguidas da mesma pessoa dentro deste tempo ficam juntas. */
 const CINCO_MIN = 300_000;
-/** A distância do fim que ainda conta como fim. Pequena, para que nada fora da vista passe por lido. */
-const FOLGA = 80;
-/** Perto assim do topo, as mensagens mais antigas já vêm. */
-const PERTO_DO_TOPO = 400;
 /** O que se vê da conversa já lida acima da barra de novas. */
 const ACIMA_DA_BARRA = 48;
 const PAGINAS_ATE_A_PRIMEIRA_NOVA = 4;
-const ROLAGEM_SUAVE_MS = 450;
 const DESTAQUE_MS = 1800;
-/** As larguras das linhas cinzentas, em porcentagem, enquanto a conversa não chega. */
-const ESQUELETO = [
-  [38, 72],
-  [24, 55],
-  [46, 64, 30],
-  [30, 80],
-  [20, 45],
-];
+/** O tempo de um leitor de tela notar o que mudou. */
+const SILENCIO_MS = 500;
 
 export interface OpcoesDaLista {
   /** O elemento que rola. Tudo dentro dele é da lista. */
@@ -42,27 +33,10 @@ const continua = (m: Mensagem, anterior: Mensagem | undefined): boolean =>
   m.usuario_id === anterior.usuario_id &&
   m.criado_em - anterior.criado_em < CINCO_MIN;
 
-function desenharEsqueleto(): HTMLElement {
-  const linhas = ESQUELETO.map((larguras) => {
-    const barras = larguras.map((largura) => {
-      const barra = el('span');
-      barra.style.width = `${largura}%`;
-      return barra;
-    });
-    return el(
-      'div',
-      { class: 'chat-esqueleto-msg' },
-      el('span', { class: 'chat-esqueleto-foto' }),
-      el('div', { class: 'chat-esqueleto-textos' }, ...barras),
-    );
-  });
-  return el('div', { class: 'chat-esqueleto', 'aria-hidden': 'true' }, ...linhas);
-}
-
 /**
- * A conversa na tela: a ordem, os grupos, a rolagem, o passado que vem aos poucos, a barra de novas mensagens e a
- * marca de leitura. Uma por página, reaberta a cada canal. Cada abertura é uma geração, e o que uma geração
- * antiga ainda esperava não vale mais.
+ * A conversa na tela: a ordem, os grupos, o passado que vem aos poucos, a barra de novas mensagens e a marca de
+ * leitura. Uma por página, reaberta a cada canal. Cada abertura é uma geração, e o que uma geração antiga ainda
+ * esperava não vale mais.
  */
 export function controleChat(opcoes: OpcoesDaLista) {
   const { chat, criarMensagem, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } = opcoes;
@@ -73,48 +47,34 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let noPassado = false;
   let carregando = false;
   let acabou = false;
-
-  let grudado = true;
-  /** Onde a própria lista deixou a rolagem: estar ali é estar no fim, mesmo que algo tenha crescido depois. */
-  let alvo = -1;
-  let suaveAte = 0;
-  let ultimoTopo = 0;
-  let chegouEm = 0;
   let novasFora = 0;
   let lidaEnviada = 0;
+  let relogioDoSilencio = 0;
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
   const pe = el('div', { class: 'chat-pe' }, botaoDescer);
+  const rolagem = criarRolagem(chat, { montando: () => montando, aoMudar: refrescar, aoChegarAoTopo: carregarMais });
 
   const elementoDe = (id: number | undefined) =>
     id === undefined ? null : chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
   const ehMensagem = (elemento: Element | null | undefined) =>
     elemento instanceof HTMLElement && 'msgId' in elemento.dataset;
-  const barraDeNovas = () => chat.querySelector('.chat-novas');
 
   function desenhar(m: Mensagem, anterior?: Mensagem, classe?: string): HTMLElement {
     const elemento = criarMensagem(m, continua(m, anterior));
     elemento.dataset.msgId = String(m.id);
+    elemento.tabIndex = -1;
     if (classe) elemento.classList.add(classe);
     return elemento;
   }
 
-  const rolarPara = (topo: number) => chat.scrollTo({ top: topo, behavior: 'instant' });
-
-  function descer(suave = false): void {
-    const fim = chat.scrollHeight - chat.clientHeight;
-    const anima = suave && !semMovimento();
-    suaveAte = anima ? Date.now() + ROLAGEM_SUAVE_MS : 0;
-    if (anima) chat.scrollTo({ top: fim, behavior: 'smooth' });
-    else rolarPara(fim);
-    // Lido de volta: com a tela ampliada, a posição alcançada não é a pedida.
-    alvo = anima ? fim : chat.scrollTop;
-    refrescar();
-  }
-
-  function grudar(suave = false): void {
-    grudado = true;
-    descer(suave);
+  /** Quem ouve a tela ouve cada mensagem que chega, e não a conversa inteira sempre que ela é desenhada. */
+  function calar(): void {
+    chat.ariaLive = 'off';
+    clearTimeout(relogioDoSilencio);
+    relogioDoSilencio = window.setTimeout(() => {
+      chat.ariaLive = 'polite';
+    }, SILENCIO_MS);
   }
 
   function textoDoBotao(): string {
@@ -127,11 +87,11 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   function refrescar(): void {
-    if (grudado) {
+    if (rolagem.noFim()) {
       novasFora = 0;
       lerAteOFim();
     }
-    botaoDescer.hidden = grudado && !noPassado;
+    botaoDescer.hidden = rolagem.noFim() && !noPassado;
     botaoDescer.classList.toggle('com-novas', novasFora > 0);
     const texto = textoDoBotao();
     if (botaoDescer.textContent !== texto) botaoDescer.textContent = texto;
@@ -147,7 +107,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   function aoPedirParaDescer(): void {
     if (noPassado) aoVoltarAoPresente();
-    else grudar();
+    else rolagem.descer();
   }
 
   /** Uma cópia mais nova da mesma conversa não é outra conversa. */
@@ -170,6 +130,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   function desenharTudo(ultimaLida: number | null): void {
+    calar();
     const partes: HTMLElement[] = lista.length === 0 ? [vazio()] : [];
     let barra: HTMLElement | null = null;
     let anterior: Mensagem | undefined;
@@ -187,14 +148,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
       ? barra.getBoundingClientRect().top - chat.getBoundingClientRect().top + chat.scrollTop
       : Number.POSITIVE_INFINITY;
     // Sem nada novo, ou com tudo o que é novo cabendo na tela, a pessoa já está no fim.
-    if (topoDaBarra >= chat.scrollHeight - chat.clientHeight) {
-      grudar();
-      return;
-    }
-    grudado = false;
-    alvo = -1;
-    rolarPara(Math.max(topoDaBarra - ACIMA_DA_BARRA, 0));
-    refrescar();
+    if (topoDaBarra >= chat.scrollHeight - chat.clientHeight) rolagem.descer();
+    else rolagem.irPara(Math.max(topoDaBarra - ACIMA_DA_BARRA, 0));
   }
 
   /** Abre um canal na primeira mensagem não lida; `ultimaLida` nula é de um canal que a pessoa nunca abriu. */
@@ -204,11 +159,12 @@ export function controleChat(opcoes: OpcoesDaLista) {
     montando = true;
     lidaEnviada = ultimaLida ?? 0;
     botaoDescer.hidden = true;
-    chat.replaceChildren(pe);
 
     for (let busca = 0; ultimaLida !== null && busca < PAGINAS_ATE_A_PRIMEIRA_NOVA; busca++) {
       const primeira = lista[0];
       if (!primeira || primeira.id <= ultimaLida) break;
+      // A mesma conversa, mais nova, só troca quando estiver pronta.
+      if (outra && busca === 0) chat.replaceChildren(desenharEsqueleto(), pe);
       const pagina = await carregarAntes(primeira).catch(() => null);
       if (vez !== geracao) return;
       if (!pagina) break;
@@ -228,9 +184,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
     noPassado = true;
     if (outra) entrar(chat);
     desenharTudo(null);
-    grudado = false;
+    rolagem.irPara(chat.scrollTop);
     destacar(alvoId);
-    refrescar();
   }
 
   function esqueleto(): void {
@@ -254,17 +209,18 @@ export function controleChat(opcoes: OpcoesDaLista) {
     acabou = pagina.length === 0;
     if (acabou) return;
 
-    const referencia = elementoDe((lista[1] ?? lista[0])?.id);
-    const antes = referencia?.getBoundingClientRect().top ?? 0;
-    const topo = lista[0];
-    const elementoDoTopo = elementoDe(topo?.id);
-    if (topo && elementoDoTopo && elementoDoTopo !== referencia && !elementoDoTopo.previousElementSibling) {
-      elementoDoTopo.replaceWith(desenhar(topo, pagina.at(-1)));
-    }
-    chat.querySelector('.chat-vazio')?.remove();
-    chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
+    // A mais antiga pode mudar de tamanho, se passar a continuar a fala de outra.
+    rolagem.mudarEmVolta((lista[1] ?? lista[0])?.id, () => {
+      const topo = lista[0];
+      const elementoDoTopo = elementoDe(topo?.id);
+      if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) {
+        elementoDoTopo.replaceWith(desenhar(topo, pagina.at(-1)));
+      }
+      chat.querySelector('.chat-vazio')?.remove();
+      calar();
+      chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
+    });
     lista = [...pagina, ...lista];
-    if (referencia) rolarPara(chat.scrollTop + referencia.getBoundingClientRect().top - antes);
   }
 
   /** Redesenha a mensagem de uma posição, agrupada com o que está logo acima dela na tela. */
@@ -272,26 +228,21 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const m = lista[posicao];
     const elemento = elementoDe(m?.id);
     if (!m || !elemento) return;
+    calar();
     const anterior = ehMensagem(elemento.previousElementSibling) ? lista[posicao - 1] : undefined;
-    const comFoco = [...elemento.querySelectorAll<Element>('button')].indexOf(document.activeElement ?? chat);
+    const paradas = (de: HTMLElement) => [de, ...de.querySelectorAll('button')];
+    const comFoco = paradas(elemento).indexOf(document.activeElement as HTMLElement);
     const novo = desenhar(m, anterior, 'estatica');
     elemento.replaceWith(novo);
     // Quem reage pelo teclado continua no mesmo botão.
-    novo.querySelectorAll('button')[comFoco]?.focus({ preventScroll: true });
-  }
-
-  /** Muda o que está na tela; quem lia o fim continua lendo o fim. */
-  function mantendoOFim(mudar: () => void): void {
-    const estava = grudado;
-    mudar();
-    if (estava && !montando) descer();
+    paradas(novo)[comFoco]?.focus({ preventScroll: true });
   }
 
   function aplicar(mudanca: Mudanca): void {
     const antes = lista;
     lista = mudanca(antes);
     const mudadas = lista.flatMap((m, posicao) => (m === antes[posicao] ? [] : [posicao]));
-    if (mudadas.length > 0) mantendoOFim(() => mudadas.forEach(redesenhar));
+    if (mudadas.length > 0) rolagem.mudar(() => mudadas.forEach(redesenhar));
   }
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
@@ -315,11 +266,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const seguinte = elementoDe(lista[posicao + 1]?.id);
     (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
     if (seguinte) redesenhar(posicao + 1);
-    const agora = Date.now();
-    // Numa rajada, uma animação por mensagem nunca chegaria ao fim.
-    const rajada = agora - chegouEm < ROLAGEM_SUAVE_MS;
-    chegouEm = agora;
-    if (minha || grudado) grudar(!rajada);
+    if (minha || rolagem.noFim()) rolagem.acompanhar();
     else {
       novasFora++;
       refrescar();
@@ -331,7 +278,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (posicao < 0) return;
     const respostas = lista.filter((m) => m.resposta_id === id).map((m) => m.id);
     lista = apagaram(id)(lista);
-    mantendoOFim(() => {
+    rolagem.mudar(() => {
       const elemento = elementoDe(id);
       const [acima, abaixo] = [elemento?.previousElementSibling, elemento?.nextElementSibling];
       elemento?.remove();
@@ -354,33 +301,23 @@ export function controleChat(opcoes: OpcoesDaLista) {
     return true;
   }
 
-  chat.addEventListener(
-    'scroll',
-    () => {
-      const { scrollTop, scrollHeight, clientHeight } = chat;
-      const descendo = scrollTop >= ultimoTopo;
-      ultimoTopo = scrollTop;
-      if (montando) return;
-      // A própria rolagem suave, que numa rajada ou numa máquina ocupada demora. Subir é da pessoa.
-      if (Date.now() < suaveAte && descendo) {
-        suaveAte = Date.now() + ROLAGEM_SUAVE_MS;
-        return;
-      }
-      grudado = scrollTop === alvo || scrollHeight - scrollTop - clientHeight < FOLGA;
-      refrescar();
-      if (scrollTop < PERTO_DO_TOPO) carregarMais();
-    },
-    { passive: true },
-  );
+  // Um clique num botão da conversa não tira o foco de quem está escrevendo.
+  chat.addEventListener('mousedown', (evento) => {
+    if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
+  });
+  // O Tab entra nos botões de uma mensagem; as setas vão de uma à outra.
+  chat.addEventListener('keydown', (evento) => {
+    const passo = { ArrowUp: -1, ArrowDown: 1 }[evento.key];
+    const atual = evento.target instanceof Element && evento.target.closest<HTMLElement>('[data-msg-id]');
+    if (!passo || !atual) return;
+    evento.preventDefault();
+    elementoDe(lista[lista.findIndex(({ id }) => String(id) === atual.dataset.msgId) + passo]?.id)?.focus();
+  });
   const aoVoltarParaAJanela = () => {
-    if (grudado && !montando) lerAteOFim();
+    if (rolagem.noFim() && !montando) lerAteOFim();
   };
   window.addEventListener('focus', aoVoltarParaAJanela);
   document.addEventListener('visibilitychange', aoVoltarParaAJanela);
-  // Imagens e selos que terminam de carregar crescem; quem lia o fim continua no fim.
-  for (const evento of ['load', 'loadedmetadata']) {
-    chat.addEventListener(evento, () => mantendoOFim(() => {}), true);
-  }
 
   return {
     abrir,
@@ -393,11 +330,17 @@ export function controleChat(opcoes: OpcoesDaLista) {
     destacar,
     /** Tira a barra de novas e vai ao fim; falso quando não havia nada a fazer. */
     esc(): boolean {
-      const barra = barraDeNovas();
-      if (!barra && grudado && !noPassado) return false;
+      const barra = chat.querySelector('.chat-novas');
+      if (!barra && rolagem.noFim() && !noPassado) return false;
       barra?.remove();
       aoPedirParaDescer();
       return true;
+    },
+    noPassado: () => noPassado,
+    /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */
+    conferirLeitura(ultimaLida: number | null): void {
+      lidaEnviada = ultimaLida ?? 0;
+      refrescar();
     },
     mensagem: (id: number) => lista.find((m) => m.id === id) ?? null,
     /** As últimas mensagens na tela; nada num trecho antigo ou enquanto a conversa abre. */

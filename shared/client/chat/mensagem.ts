@@ -95,12 +95,13 @@ function barraDeAcoes(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
 
 function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
   const marcas = selos(m);
+  const criada = new Date(m.criado_em);
   return el(
     'div',
     { class: 'msg-cab' },
     pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
     marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
-    el('time', { datetime: new Date(m.criado_em).toISOString() }, hora(m.criado_em)),
+    el('time', { datetime: criada.toISOString(), title: criada.toLocaleString('pt-BR') }, hora(m.criado_em)),
     m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),
   );
 }

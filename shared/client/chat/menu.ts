@@ -1,6 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
+import { darTecladoAoMenu } from '../ui/index.ts';
 import type { AcoesDoChat } from './acoes.ts';
 import { copiarTexto } from './ajudantes.ts';
 
@@ -76,31 +77,19 @@ export function abrirMenuDaMensagem(m: Mensagem, evento: MouseEvent, acoes: Acoe
     item('Apagar mensagem', ICONES.lixeira, () => acoes.apagar(m), 'perigo');
   }
 
-  const quemTinhaOFoco = document.activeElement;
   const vigia = new AbortController();
-  const ouvir = { capture: true, signal: vigia.signal };
+  const tirar = darTecladoAoMenu(menu, fechar);
   function fechar(): void {
-    const devolverFoco = menu.contains(document.activeElement);
     vigia.abort();
-    menu.remove();
+    tirar();
     fecharAberto = null;
-    if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
   }
   const seFora = ({ target }: Event) => {
     if (!(target instanceof Node) || !menu.contains(target)) fechar();
   };
+  const ouvir = { capture: true, signal: vigia.signal };
   document.addEventListener('pointerdown', seFora, ouvir);
   document.addEventListener('scroll', seFora, ouvir);
-  document.addEventListener(
-    'keydown',
-    (tecla) => {
-      if (tecla.key !== 'Escape') return;
-      tecla.preventDefault();
-      tecla.stopImmediatePropagation();
-      fechar();
-    },
-    ouvir,
-  );
   window.addEventListener('blur', fechar, { signal: vigia.signal });
 
   document.body.append(menu);

@@ -8,13 +8,11 @@ import type { Envio } from './envio.ts';
 import type { EstadoDaPagina } from './estado.ts';
 import type { Pagina } from './pagina.ts';
 import type { Entradas } from './salas.ts';
-import type { Tela } from './tela.ts';
 
 export interface PecasDosControles {
   elementos: Pagina;
   pagina: EstadoDaPagina;
   lista: ControleDoChat;
-  tela: Tela;
   conversa: Conversa;
   envio: Envio;
   ajustes: Ajustes;
@@ -23,7 +21,7 @@ export interface PecasDosControles {
 
 /** O que cada botão e cada tecla da página faz. */
 export function ligarControles(pecas: PecasDosControles): void {
-  const { elementos, pagina, lista, tela, conversa, envio, ajustes, entradas } = pecas;
+  const { elementos, pagina, lista, conversa, envio, ajustes, entradas } = pecas;
   const { entrada, formulario } = elementos;
 
   elementos.bolhaInicio.addEventListener('click', conversa.mostrarInicio);
@@ -38,12 +36,7 @@ export function ligarControles(pecas: PecasDosControles): void {
       if (pagina.modo() === 'sala') ajustes.abrirMenu(elementos.cabecaDaLateral);
     });
   }
-  for (const botao of elementos.botoesLateral) {
-    botao.addEventListener('click', () => tela.alternarGaveta('lateral-aberta'));
-  }
   elementos.botaoMembros.append(icone(ICONES.amigos));
-  elementos.botaoMembros.addEventListener('click', () => tela.alternarGaveta('membros-abertos'));
-  elementos.veu.addEventListener('click', tela.fecharGavetas);
 
   formulario.addEventListener('submit', (evento) => {
     evento.preventDefault();
@@ -56,6 +49,8 @@ export function ligarControles(pecas: PecasDosControles): void {
     evento.preventDefault();
     formulario.requestSubmit();
   });
+  // Num telefone, tirar o foco da caixa a cada envio fecharia o teclado.
+  elementos.botaoEnviar.addEventListener('mousedown', (evento) => evento.preventDefault());
   document.addEventListener('keydown', (evento) => {
     if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) conversa.mostrarInicio();
   });

@@ -1,20 +1,21 @@
 import { BASE, quorbelApi, textoDaFalha } from '../api.ts';
-import { type CacheDeSalas, type CascaDaSala, MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
-import type { Compositor } from '../chat/compositor.ts';
+import type { CacheDeSalas, CascaDaSala } from '../cache-salas.ts';
 import type { ControleDoChat } from '../chat/lista.ts';
-import type { RodapeDoChat } from '../chat/rodape.ts';
 import type { EstadoDaSalaAberta } from '../protocolo/eventos.ts';
 import type { Canal, Mensagem, Transmissao } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { PaginaDeMensagens } from '../protocolo/rotas.ts';
 import type { Trilha } from '../trilha/index.ts';
 import type { Aviso } from '../ui/index.ts';
+import type { CanalAberto } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { EstadoDaPagina } from './estado.ts';
 import type { Ligacao } from './ligacao.ts';
 import type { Tela } from './tela.ts';
 
 const ULTIMA = 'quorbel.ultima';
+/** Uma conexão muda só é percebida depois de muitos segundos, e a sala não espera por ela. */
+const ENTRADA_MS = 1500;
 
 /** A última conversa aberta neste aparelho. */
 export function lembrada(): string | null {
@@ -34,7 +35,8 @@ function lembrar(salaId: string | null): void {
   }
 }
 
-const entra = ({ tipo, bloqueado }: Canal) => tipo === 'texto' && !bloqueado;
+const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
+  canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
 
 export interface PecasDaConversa {
   pagina: EstadoDaPagina;
@@ -42,14 +44,11 @@ export interface PecasDaConversa {
   diarios: Diarios;
   cache: CacheDeSalas;
   lista: ControleDoChat;
-  compositor: Compositor;
-  rodape: RodapeDoChat;
+  canal: CanalAberto;
   trilha: Trilha;
   tela: Tela;
   aviso: Aviso;
   carregarSalas: () => Promise<void>;
-  /** Um canal passou a ser o aberto. */
-  aoAbrirCanal: (canalId: string) => void;
   /** As transmissões que já estavam no ar não são novidade. */
   aoVerTransmissoes: (transmissoes: readonly Transmissao[]) => void;
 }
@@ -59,57 +58,34 @@ export interface PecasDaConversa {
  * mudou; uma resposta que chega depois de a pessoa ir para outro lugar não vale mais.
  */
 export function criarConversa(pecas: PecasDaConversa) {
-  const { pagina, ligacao, diarios, cache, lista, compositor, rodape, trilha, tela, aviso, carregarSalas } = pecas;
+  const { pagina, ligacao, diarios, cache, lista, canal, trilha, tela, aviso, carregarSalas } = pecas;
   const { estado, salaAtual } = pagina;
   let aberturas = 0;
-  /** A sala que esta conexão ouve. */
-  let ouvida: string | null = null;
+  /** A sala que a pessoa pediu por último, na tela ou ainda a caminho. É a que esta conexão ouve. */
+  let pedida: string | null = null;
   let entrada: Promise<Resultado<EstadoDaSalaAberta>> = Promise.resolve(falha('Sem conexão.'));
 
   function ouvir(salaId: string | null): void {
-    if (ouvida && ouvida !== salaId) ligacao.avisar('sala:sair', { salaId: ouvida });
-    ouvida = salaId;
+    if (pedida && pedida !== salaId) ligacao.avisar('sala:sair', { salaId: pedida });
+    pedida = salaId;
+    if (salaId) entrada = ligacao.perguntar('sala:entrar', { salaId });
   }
 
-  function entrarNaSala(salaId: string) {
-    ouvir(salaId);
-    entrada = ligacao.perguntar('sala:entrar', { salaId });
-    return entrada;
-  }
-
-  function receberEntrada(salaId: string, resposta: Resultado<EstadoDaSalaAberta> | null): void {
-    if (salaId !== salaAtual() || !resposta?.ok) return;
+  /** Quem está na sala e o que faz, assim que o servidor confirma que a página entrou nela. */
+  async function mostrarPresentes(): Promise<void> {
+    const salaId = pedida;
+    const resposta = await entrada;
+    if (!resposta.ok || salaId !== salaAtual()) return;
     const { presencas, atividades, ouvindo, transmissoes } = resposta;
     Object.assign(estado, { presencas, atividades, ouvindo });
     pecas.aoVerTransmissoes(transmissoes);
     tela.desenharPessoas();
   }
 
-  /** O que está na tela conta como lido. */
-  function guardarCanal(): void {
-    const [salaId, mensagens] = [salaAtual(), lista.ultimas(MENSAGENS_POR_CANAL)];
-    if (!salaId || !estado.canalAtual || !mensagens) return;
-    cache.guardarCanal(salaId, estado.canalAtual, mensagens, mensagens.at(-1)?.id ?? null);
-  }
-
-  function guardarTela(): void {
+  function deixarSala(): void {
     const salaId = salaAtual();
-    if (!salaId) return;
-    guardarCanal();
-    cache.guardarTela(salaId, estado.detalhe);
-  }
-
-  function mostrarCanal(canalId: string | null): void {
-    estado.canalAtual = canalId;
-    if (!canalId) return;
-    trilha.lido(salaAtual() ?? '', canalId);
-    pecas.aoAbrirCanal(canalId);
-  }
-
-  function mostrarPagina({ mensagens, lidaAte }: PaginaDeMensagens, { comparar = false } = {}): void {
-    const ultima = mensagens.at(-1)?.id ?? 0;
-    const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
-    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte);
+    canal.deixar();
+    if (salaId) cache.guardarTela(salaId, estado.detalhe);
   }
 
   /** Desenha uma sala que não estava na tela. */
@@ -120,69 +96,69 @@ export function criarConversa(pecas: PecasDaConversa) {
     estado.presencas = Object.fromEntries(detalhe.membros.map((membro) => [membro.id, membro.status]));
     estado.atividades = {};
     estado.ouvindo = {};
-    rodape.limpar();
-    compositor.cancelar();
-    mostrarCanal(detalhe.canalPadrao);
+    canal.abrir(detalhe.canalPadrao);
     history.replaceState(null, '', `${BASE}/app?${detalhe.dm ? 'dm' : 'sala'}=${encodeURIComponent(id)}`);
     lembrar(id);
     tela.trocar();
-    if (mensagens) mostrarPagina(mensagens);
+    if (mensagens) canal.mostrar(mensagens);
     else lista.esqueleto();
     tela.focarEntrada();
+    mostrarPresentes();
   }
 
   /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
-  function atualizarSala(detalhe: CascaDaSala, pagina: PaginaDeMensagens, canalDoCache: string | null): void {
+  function atualizarSala(detalhe: CascaDaSala, mensagens: PaginaDeMensagens, canalDoCache: string | null): void {
     const aberto = estado.canalAtual;
     estado.detalhe = detalhe;
-    const fica = detalhe.canais.some((canal) => canal.id === aberto && entra(canal));
-    if (!fica) mostrarCanal(detalhe.canalPadrao);
+    if (!daParaEntrar(detalhe.canais, aberto)) {
+      canal.deixar();
+      canal.abrir(detalhe.canalPadrao);
+    }
     tela.redesenhar();
-    if (estado.canalAtual === detalhe.canalPadrao) mostrarPagina(pagina, { comparar: true });
+    if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(mensagens, { comparar: true });
     // Outro canal que a própria pessoa abriu já pediu a página dele.
-    else if (aberto && aberto === canalDoCache) carregarCanal(aberto);
+    else if (aberto && aberto === canalDoCache) canal.carregar(aberto);
   }
 
   function mostrarInicio(): void {
     aberturas++;
-    guardarTela();
+    deixarSala();
     ouvir(null);
-    compositor.cancelar();
     estado.detalhe = null;
-    estado.canalAtual = null;
     history.replaceState(null, '', `${BASE}/app`);
     lembrar(null);
     tela.trocar();
   }
 
   async function abrirSala(salaId: string, { silencioso = false } = {}): Promise<boolean> {
-    const outra = salaId !== salaAtual();
-    if (outra) guardarTela();
     const vez = ++aberturas;
-    const guardada = outra ? cache.sala(salaId) : null;
+    const outra = salaId !== pedida;
+    if (outra) {
+      deixarSala();
+      ouvir(salaId);
+    }
+    const entrando = entrada;
     const diario = diarios.abrir(salaId);
-    // Primeiro ouvir a sala, depois ler as mensagens: nenhuma cai entre as duas coisas.
-    const entrando = outra ? entrarNaSala(salaId) : null;
+    const guardada = outra ? cache.sala(salaId) : null;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
       mostrarSala(detalhe, mensagens && { mensagens, lidaAte });
-    } else if (outra && estado.detalhe) lista.esqueleto();
+    } else if (outra) {
+      lista.esqueleto();
+      trilha.desenhar();
+    }
     const canalDoCache = estado.canalAtual;
 
     try {
-      const presente = await entrando;
-      if (vez === aberturas) receberEntrada(salaId, presente);
+      // Primeiro ouvir a sala, depois ler as mensagens: nenhuma cai entre as duas coisas.
+      const ouvia = await Promise.race([entrando, new Promise<null>((passou) => setTimeout(passou, ENTRADA_MS, null))]);
       const { mensagens, lidaAte, ...detalhe } = await quorbelApi.abrirSala(salaId);
       if (vez !== aberturas) return false;
-      const pagina = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
-      cache.guardarSala(salaId, { ...detalhe, ...pagina });
-      if (guardada || !outra) atualizarSala(detalhe, pagina, canalDoCache);
-      else {
-        mostrarSala(detalhe, pagina);
-        receberEntrada(salaId, presente);
-      }
-      // A conexão pode ter voltado no meio, com a sala ainda fora da tela.
-      if (!presente?.ok && outra) acertar();
+      const daPagina = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
+      cache.guardarSala(salaId, { ...detalhe, ...daPagina });
+      if (salaId === salaAtual()) atualizarSala(detalhe, daPagina, canalDoCache);
+      else mostrarSala(detalhe, daPagina);
+      if (!ouvia?.ok || entrando !== entrada) acertarAoEntrar();
       return true;
     } catch (erro) {
       if (vez !== aberturas) return false;
@@ -196,81 +172,52 @@ export function criarConversa(pecas: PecasDaConversa) {
     }
   }
 
-  /** Pede a página de um canal e a mostra, se ele ainda for o aberto. */
-  async function carregarCanal(canalId: string, { comparar = false } = {}): Promise<void> {
-    const salaId = salaAtual();
-    if (!salaId) return;
-    const diario = diarios.abrir(salaId);
-    const mudou = () => salaId !== salaAtual() || canalId !== estado.canalAtual;
-    try {
-      const { mensagens, lidaAte } = await quorbelApi.canal(salaId, canalId);
-      if (mudou()) return;
-      const pagina = { mensagens: diario.atualizar(mensagens, canalId), lidaAte };
-      cache.guardarCanal(salaId, canalId, pagina.mensagens, lidaAte);
-      mostrarPagina(pagina, { comparar });
-    } catch (erro) {
-      if (!mudou()) aviso(textoDaFalha(erro), true);
-    } finally {
-      diario.fechar();
-    }
+  /** Quando o servidor confirmar a entrada, recupera o que a sala disse sem que esta página ouvisse. */
+  async function acertarAoEntrar(): Promise<void> {
+    const [salaId, conhecidas] = [pedida, lista.ultimas(Number.POSITIVE_INFINITY)];
+    const { ok } = await entrada;
+    // Uma sala ainda a caminho se acerta quando chega.
+    if (!ok || salaId !== pedida || salaId !== salaAtual()) return;
+    mostrarPresentes();
+    await canal.acertar(conhecidas);
   }
 
   async function abrirCanal(canalId: string): Promise<void> {
     const { detalhe } = estado;
-    if (!detalhe?.canais.some((canal) => canal.id === canalId && entra(canal))) return;
-    if (canalId !== estado.canalAtual) guardarCanal();
-    rodape.limpar();
-    compositor.cancelar();
-    mostrarCanal(canalId);
+    if (!detalhe || !daParaEntrar(detalhe.canais, canalId)) return;
+    const { id: salaId } = detalhe.sala;
+    if (salaId !== pedida) {
+      // A pessoa desistiu da sala que ainda vinha.
+      aberturas++;
+      ouvir(salaId);
+      trilha.desenhar();
+    }
+    canal.deixar();
+    canal.abrir(canalId);
     tela.mostrarCanal();
-    const guardado = cache.canal(detalhe.sala.id, canalId);
-    if (guardado) mostrarPagina(guardado);
+    const guardado = cache.canal(salaId, canalId);
+    if (guardado) canal.mostrar(guardado);
     else lista.esqueleto();
     tela.focarEntrada();
-    await carregarCanal(canalId, { comparar: guardado !== null });
-  }
-
-  /** Depois de uma queda, acerta o que está na tela com o que o canal tem agora. */
-  async function acertar(): Promise<void> {
-    const [salaId, canalId] = [salaAtual(), estado.canalAtual];
-    const naTela = lista.ultimas(Number.POSITIVE_INFINITY);
-    if (!salaId || !canalId || !naTela) return;
-    const diario = diarios.abrir(salaId);
-    const resposta = await quorbelApi.canal(salaId, canalId).catch(() => null);
-    diario.fechar();
-    if (!resposta || canalId !== estado.canalAtual || !lista.ultimas(1)) return;
-
-    const mensagens = diario.atualizar(resposta.mensagens, canalId);
-    const primeira = mensagens[0]?.id ?? 0;
-    if (mensagens.length > 0 && !mensagens.some(({ id }) => lista.mensagem(id))) {
-      lista.abrir(mensagens, resposta.lidaAte);
-      return;
-    }
-    const ids = new Set(mensagens.map(({ id }) => id));
-    for (const { id } of naTela) if (id >= primeira && !ids.has(id)) lista.remover(id);
-    for (const m of mensagens) {
-      const conhecida = lista.mensagem(m.id);
-      if (!conhecida) lista.adicionar(m, { minha: m.usuario_id === pagina.euId() });
-      else if (!mesmasMensagens([conhecida], [m])) lista.atualizar(m);
-    }
+    await canal.carregar(canalId, { comparar: guardado !== null });
   }
 
   return {
     abrirSala,
     abrirCanal,
     mostrarInicio,
+    salaPedida: () => pedida,
     /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
     salaPronta: async () => (await entrada).ok,
-    /** A conexão voltou: entra de novo na sala e recupera o que chegou enquanto isso. */
+    /** A conexão voltou: entra de novo na sala. */
     async aoConectar(): Promise<void> {
-      const salaId = ouvida;
+      const salaId = pedida;
       if (!salaId) return;
-      const resposta = await entrarNaSala(salaId);
-      if (salaId !== salaAtual()) return;
-      if (resposta.ok) {
-        receberEntrada(salaId, resposta);
-        await acertar();
-      } else if (!('caiu' in resposta)) await abrirSala(salaId);
+      ouvir(salaId);
+      await acertarAoEntrar();
+      const resposta = await entrada;
+      const recusada = !resposta.ok && !('caiu' in resposta);
+      if (recusada && salaId === pedida && salaId === salaAtual()) await abrirSala(salaId);
     },
     async irParaMensagem({ id, sala_id: salaId, canal_id: canalId }: Mensagem): Promise<void> {
       if (salaId !== salaAtual() && !(await abrirSala(salaId))) return;
@@ -292,10 +239,10 @@ export function criarConversa(pecas: PecasDaConversa) {
     async largarSala(): Promise<void> {
       const salaId = salaAtual();
       const vez = ++aberturas;
+      deixarSala();
+      ouvir(null);
       if (salaId) cache.esquecer(salaId);
       estado.detalhe = null;
-      estado.canalAtual = null;
-      ouvir(null);
       await carregarSalas().catch(() => {});
       if (vez !== aberturas) return;
       const seguinte = trilha.ordenadas().find(({ id }) => id !== salaId);

@@ -1,15 +1,18 @@
 import { quorbelApi } from '../api.ts';
 import type { AcoesDoChat } from '../chat/acoes.ts';
 import { ajustarAltura, type Compositor } from '../chat/compositor.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
 import type { Aviso } from '../ui/index.ts';
 import type { EstadoDaPagina } from './estado.ts';
+import { insistir } from './insistir.ts';
 import type { Ligacao } from './ligacao.ts';
+import type { Rascunhos } from './rascunhos.ts';
 
 interface TextoEnviado {
   salaId: string;
   canalId: string;
   texto: string;
-  /** A última mensagem conhecida na hora do envio: se esta chegou, o id dela é maior. */
+  /** A última mensagem da própria pessoa na hora do envio: se esta chegou, o id dela é maior. */
   depoisDe: number;
 }
 
@@ -17,30 +20,25 @@ export interface OpcoesDoEnvio {
   pagina: EstadoDaPagina;
   entrada: HTMLTextAreaElement;
   compositor: Compositor;
+  rascunhos: Rascunhos;
   acoes: AcoesDoChat;
   ligacao: Ligacao;
   /** A página está nesta sala para o servidor; antes disso ele recusaria a mensagem. */
   salaPronta: () => Promise<boolean>;
-  ultimaConhecida: () => number;
+  ultimaMinha: () => Mensagem | null;
   aviso: Aviso;
 }
 
 /** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
 export function criarEnvio(opcoes: OpcoesDoEnvio) {
-  const { pagina, entrada, compositor, acoes, ligacao, salaPronta, ultimaConhecida, aviso } = opcoes;
+  const { pagina, entrada, compositor, rascunhos, acoes, ligacao, salaPronta, ultimaMinha, aviso } = opcoes;
   const semNoticia: TextoEnviado[] = [];
-  /** Canal → o que voltou enquanto outro canal estava aberto. */
-  const devolvidos = new Map<string, string>();
+  let aCaminho = 0;
 
-  /** O texto volta antes do que foi escrito depois dele. */
-  function devolver({ canalId, texto }: TextoEnviado): void {
-    if (pagina.canalAtual() !== canalId) {
-      const antes = devolvidos.get(canalId);
-      devolvidos.set(canalId, antes ? `${antes}\n${texto}` : texto);
-      return;
-    }
-    entrada.value = [texto, entrada.value].filter(Boolean).join('\n');
-    ajustarAltura(entrada);
+  /** Uma linha lenta se vê no botão de enviar. */
+  function contarACaminho(mais: 1 | -1): void {
+    aCaminho += mais;
+    entrada.form?.classList.toggle('enviando', aCaminho > 0);
   }
 
   async function enviar(): Promise<void> {
@@ -53,44 +51,48 @@ export function criarEnvio(opcoes: OpcoesDoEnvio) {
       return;
     }
     const respostaId = compositor.respostaId() ?? undefined;
-    const enviado = { salaId, canalId, texto, depoisDe: ultimaConhecida() };
+    const depoisDe = ultimaMinha()?.id ?? 0;
     entrada.value = '';
     ajustarAltura(entrada);
     compositor.cancelar();
 
+    contarACaminho(1);
     const resposta = (await salaPronta())
       ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, respostaId })
       : ({ ok: false, erro: 'Sem conexão.' } as const);
+    contarACaminho(-1);
     if (resposta.ok) return;
     if ('caiu' in resposta) {
-      semNoticia.push(enviado);
+      semNoticia.push({ salaId, canalId, texto, depoisDe });
       return;
     }
     aviso(resposta.erro || 'Não consegui enviar.', true);
-    devolver(enviado);
+    rascunhos.devolver(canalId, texto);
   }
 
   return {
     enviar,
-    /** Um canal abriu: o texto que esperava por ele volta para a caixa. */
-    aoAbrirCanal(canalId: string): void {
-      const texto = devolvidos.get(canalId);
-      devolvidos.delete(canalId);
-      if (texto) devolver({ salaId: '', canalId, texto, depoisDe: 0 });
-    },
     /** De volta depois de uma queda, a conversa diz quais mensagens chegaram mesmo sem resposta. */
     async conferir(): Promise<void> {
       const achadas = new Set<number>();
-      for (const enviado of semNoticia.splice(0)) {
+      // Do último ao primeiro: o que volta entra na caixa antes do que já está nela.
+      for (const enviado of semNoticia.splice(0).reverse()) {
         const { salaId, canalId, texto, depoisDe } = enviado;
-        const { mensagens } = await quorbelApi.canal(salaId, canalId).catch(() => ({ mensagens: [] }));
-        const chegou = mensagens.find(
+        const resposta = await insistir(() => quorbelApi.canal(salaId, canalId), ligacao.conectada).catch(() => ({
+          mensagens: [],
+        }));
+        if (!resposta) {
+          // Caiu de novo antes de saber.
+          semNoticia.unshift(enviado);
+          continue;
+        }
+        const chegou = resposta.mensagens.findLast(
           (m) => m.id > depoisDe && m.usuario_id === pagina.euId() && m.texto === texto && !achadas.has(m.id),
         );
         if (chegou) achadas.add(chegou.id);
         else {
           aviso('Não consegui enviar.', true);
-          devolver(enviado);
+          rascunhos.devolver(canalId, texto);
         }
       }
     },

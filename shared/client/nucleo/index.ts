@@ -15,6 +15,7 @@ import { sons } from '../sons.ts';
 import { criarTrilha } from '../trilha/index.ts';
 import { criarMenuContexto, criarTorradas } from '../ui/index.ts';
 import { avatar } from './avatar.ts';
+import { criarCanalAberto } from './canal.ts';
 import { criarConta } from './conta.ts';
 import { ligarControles } from './controles.ts';
 import { criarConversa, lembrada } from './conversa.ts';
@@ -22,8 +23,11 @@ import { criarDiarios } from './diario.ts';
 import { criarEnvio } from './envio.ts';
 import { criarEstado } from './estado.ts';
 import { ouvirChat, ouvirPresenca, ouvirSala } from './eventos.ts';
+import { criarGavetas } from './gavetas.ts';
+import { insistir } from './insistir.ts';
 import { criarLigacao } from './ligacao.ts';
 import type { Pagina } from './pagina.ts';
+import { criarRascunhos } from './rascunhos.ts';
 import { criarEntradas } from './salas.ts';
 import { criarTela } from './tela.ts';
 import { criarSonsDasTransmissoes } from './transmissoes.ts';
@@ -69,8 +73,13 @@ export function ligarPagina(elementos: Pagina): void {
   const diarios = criarDiarios();
   const cache = criarCacheDeSalas({ usuarioId: euId });
 
+  let pedidosDeSalas = 0;
   async function carregarSalas(): Promise<void> {
-    estado.salas = await quorbelApi.listarSalas();
+    const vez = ++pedidosDeSalas;
+    const salas = await quorbelApi.listarSalas();
+    // Uma resposta atrasada traria de volta o que já mudou.
+    if (vez !== pedidosDeSalas) return;
+    estado.salas = salas;
     trilha.desenhar();
   }
 
@@ -106,11 +115,9 @@ export function ligarPagina(elementos: Pagina): void {
     salaAtual,
     canalAtual,
   });
-  const compositor = criarCompositor({
-    antesDe: elementos.linhaDaEntrada,
-    entrada,
-    ultimaMinha: () => lista.ultimaDe(euId() ?? ''),
-  });
+  const ultimaMinha = () => lista.ultimaDe(euId() ?? '');
+  const compositor = criarCompositor({ antesDe: elementos.linhaDaEntrada, entrada, ultimaMinha });
+  const rascunhos = criarRascunhos(entrada, canalAtual);
   criarSugestoesDeComandos({
     antesDe: elementos.linhaDaEntrada,
     entrada,
@@ -120,7 +127,8 @@ export function ligarPagina(elementos: Pagina): void {
   const trilha = criarTrilha({
     lista: elementos.listaSalas,
     obterSalas: () => estado.salas,
-    salaAtual,
+    // A que ainda está abrindo já é a escolhida, e a de antes volta com um clique.
+    salaAtual: () => conversa.salaPedida(),
     canalAtual,
     pintarIcone: (bolha, sala) => pintarIconeSala(bolha, sala, quorbelApi.salaIconeUrl(sala.id)),
     aoAbrir: (salaId) => conversa.abrirSala(salaId),
@@ -138,10 +146,12 @@ export function ligarPagina(elementos: Pagina): void {
     menu: criarMenuContexto(),
     aviso,
   });
+  const gavetas = criarGavetas(elementos);
   const tela = criarTela({
     elementos,
     pagina,
     trilha,
+    gavetas,
     avatar,
     aviso,
     aoAbrirCanal: (canalId) => conversa.abrirCanal(canalId),
@@ -164,7 +174,7 @@ export function ligarPagina(elementos: Pagina): void {
       aviso('Essa mensagem é mais antiga — role o chat para cima para encontrá-la.');
     },
   });
-  const conversa = criarConversa({
+  const canal = criarCanalAberto({
     pagina,
     ligacao,
     diarios,
@@ -172,21 +182,32 @@ export function ligarPagina(elementos: Pagina): void {
     lista,
     compositor,
     rodape,
+    rascunhos,
+    trilha,
+    aviso,
+  });
+  const conversa = criarConversa({
+    pagina,
+    ligacao,
+    diarios,
+    cache,
+    lista,
+    canal,
     trilha,
     tela,
     aviso,
     carregarSalas,
-    aoAbrirCanal: (canalId) => envio.aoAbrirCanal(canalId),
     aoVerTransmissoes: transmissoes.conhecer,
   });
   const envio = criarEnvio({
     pagina,
     entrada,
     compositor,
+    rascunhos,
     acoes,
     ligacao,
     salaPronta: conversa.salaPronta,
-    ultimaConhecida: () => lista.ultimas(1)?.[0]?.id ?? 0,
+    ultimaMinha,
     aviso,
   });
 
@@ -270,7 +291,7 @@ export function ligarPagina(elementos: Pagina): void {
   for (const evento of ['pointerdown', 'keydown'] as const) {
     document.addEventListener(evento, sons.destravar, { once: true });
   }
-  ligarControles({ elementos, pagina, lista, tela, conversa, envio, ajustes, entradas });
+  ligarControles({ elementos, pagina, lista, conversa, envio, ajustes, entradas });
 
   async function iniciar(): Promise<void> {
     estado.eu = await quorbelApi.eu();
@@ -283,5 +304,10 @@ export function ligarPagina(elementos: Pagina): void {
     else conversa.mostrarInicio();
     notificacoes.iniciar();
   }
-  iniciar().catch((erro) => aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true));
+  insistir(() =>
+    iniciar().catch((erro) => {
+      aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true);
+      throw erro;
+    }),
+  ).catch(() => {});
 }

@@ -22,16 +22,16 @@ function perguntar(opcoes: {
 }): void {
   const { titulo, sub, botao, rotulo, dica, limite, aoConfirmar, aviso } = opcoes;
   const { campo, input } = campoTexto(rotulo, '', dica, limite);
-  let enviando = false;
   const confirmar = async () => {
-    if (enviando) return;
-    enviando = true;
+    const enviar = campo.closest('.modal')?.querySelector<HTMLButtonElement>('.btn-primario');
+    if (!enviar || enviar.disabled) return;
+    enviar.disabled = true;
     try {
       if (await aoConfirmar(input.value)) fechar();
     } catch (erro) {
       aviso(textoDaFalha(erro), true);
     } finally {
-      enviando = false;
+      enviar.disabled = false;
     }
   };
   input.addEventListener('keydown', ({ key, isComposing }) => {

@@ -7,6 +7,7 @@ import { ate, type Trilha } from '../trilha/index.ts';
 import { type Aviso, entrar } from '../ui/index.ts';
 import type { Avatar } from './avatar.ts';
 import type { EstadoDaPagina } from './estado.ts';
+import type { Gavetas } from './gavetas.ts';
 import type { Pagina } from './pagina.ts';
 import { criarRedesenho } from './redesenho.ts';
 
@@ -14,15 +15,16 @@ export interface PecasDaTela {
   elementos: Pagina;
   pagina: EstadoDaPagina;
   trilha: Trilha;
+  gavetas: Gavetas;
   avatar: Avatar;
   aviso: Aviso;
   aoAbrirCanal: (canalId: string) => void;
 }
 
 /** Desenha o que o estado diz, nos elementos da página. */
-export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCanal }: PecasDaTela) {
+export function criarTela({ elementos, pagina, trilha, gavetas, avatar, aviso, aoAbrirCanal }: PecasDaTela) {
   const { estado, statusDe } = pagina;
-  const { app, lateral, entrada } = elementos;
+  const { app, entrada } = elementos;
   const agendarDesenho = criarRedesenho();
   let modoAnterior = '';
   let salaAnterior: string | null = null;
@@ -44,7 +46,7 @@ export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCan
         onclick: abrir,
       },
       el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '#'),
-      el('span', { class: 'canal-nome' }, canal.nome),
+      el('span', { class: 'canal-nome', title: canal.nome }, canal.nome),
     );
     marcarCanal(linha, canal);
     if (naoLidas > 0) linha.append(el('span', { class: 'contador' }, ate(99, naoLidas)));
@@ -120,10 +122,6 @@ export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCan
     pintarCompositor();
   }
 
-  function fecharGavetas(): void {
-    app.classList.remove('lateral-aberta', 'membros-abertos');
-  }
-
   const desenharCanais = () => agendarDesenho(desenharCanaisAgora);
   const agendarMembros = () => agendarDesenho(desenharMembrosAgora);
 
@@ -143,7 +141,7 @@ export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCan
       for (const elemento of app.querySelectorAll<HTMLElement>('[data-modos]')) {
         elemento.hidden = !elemento.dataset.modos?.split(' ').includes(modo);
       }
-      fecharGavetas();
+      gavetas.fechar();
       redesenhar();
       const sala = pagina.salaAtual();
       if (modo !== modoAnterior) entrar(modo === 'inicio' ? elementos.inicio : elementos.conversa);
@@ -154,7 +152,7 @@ export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCan
     redesenhar,
     /** Outro canal da mesma sala. */
     mostrarCanal(): void {
-      fecharGavetas();
+      gavetas.fechar();
       desenharCanaisAgora();
       desenharCabecalho();
     },
@@ -171,13 +169,6 @@ export function criarTela({ elementos, pagina, trilha, avatar, aviso, aoAbrirCan
       if (entrada.disabled || document.querySelector('.modal-fundo') || matchMedia('(pointer: coarse)').matches) return;
       entrada.focus();
     },
-    alternarGaveta(gaveta: 'lateral-aberta' | 'membros-abertos'): void {
-      const aberta = app.classList.contains(gaveta);
-      fecharGavetas();
-      app.classList.toggle(gaveta, !aberta);
-      if (!aberta) (gaveta === 'lateral-aberta' ? lateral : elementos.membros).focus();
-    },
-    fecharGavetas,
   };
 }
 

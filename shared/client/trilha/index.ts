@@ -86,7 +86,9 @@ export function criarTrilha(opcoes: OpcoesDaTrilha) {
       aviso(muda ? `Sons de "${nome}" reativados.` : `"${nome}" silenciada.`);
     };
     const texto = muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala';
-    menu.abrir([{ texto, aoClicar: alternar }], evento.clientX, evento.clientY);
+    const aberto = menu.abrir([{ texto, aoClicar: alternar }], evento.clientX, evento.clientY);
+    // Aberto pelo teclado, continua no teclado.
+    if (evento.button !== 2) aberto.querySelector('button')?.focus();
   }
 
   function pintarNaoLidas(bolha: HTMLElement, salaId: string): void {
@@ -106,6 +108,9 @@ export function criarTrilha(opcoes: OpcoesDaTrilha) {
     bolha.append(el('span', { class: 'bolha-voz bolha-extra', title }, icone(ICONES.volume), ate(9, emVoz)));
   }
 
+  /** A bolha clicada, até o ponteiro sair dela: o cartão cobriria o nome da sala que acabou de abrir. */
+  let clicada: string | null = null;
+
   function desenharBolha(sala: SalaNaTrilha): HTMLElement {
     const { id } = sala;
     const aberta = id === salaAtual();
@@ -117,11 +122,15 @@ export function criarTrilha(opcoes: OpcoesDaTrilha) {
       'aria-label': nomeDe(id),
       'aria-current': aberta && 'true',
       onpointerenter: ({ pointerType }: PointerEvent) => {
-        if (pointerType !== 'touch') cartao.abrir(bolha, id);
+        if (pointerType !== 'touch' && id !== clicada) cartao.abrir(bolha, id);
         aoPassar(id);
       },
-      onpointerleave: cartao.fechar,
+      onpointerleave: () => {
+        clicada = null;
+        cartao.fechar();
+      },
       onclick: () => {
+        clicada = id;
         cartao.fechar();
         if (id !== salaAtual()) aoAbrir(id);
       },

@@ -17,4 +17,5 @@ export {
   type OpcoesDoModal,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
+export { darTecladoAoMenu } from './teclado.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';

@@ -1,0 +1,112 @@
+import { type Browser, expect, type Page, test } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
+import { abrirPessoa, conversa, criarSala, escrever } from './pessoas.ts';
+import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+
+let servidor: ServidorDeTeste;
+test.beforeAll(async () => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100', CHAT_BURST: '500' });
+});
+test.afterAll(() => servidor.parar());
+
+const caixa = (page: Page) => page.getByLabel('Mensagem', { exact: true });
+const VOLTA = { timeout: 15_000 };
+
+/** Ana fala direto com o servidor; Bia, por uma linha que se pode estragar. */
+async function duasPessoas(browser: Browser) {
+  const linha = await abrirLinha(servidor.porta);
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Linha');
+  const bia = await abrirPessoa(browser, `http://127.0.0.1:${linha.porta}`, 'Bia', new URL(link).pathname);
+  await bia.getByRole('button', { name: /^Entrar/ }).click();
+  await escrever(ana, 'antes');
+  await expect(bia.getByText('antes')).toBeVisible();
+  return { ana, bia, linha };
+}
+
+test('uma linha que cai no meio da conversa não perde nem repete nada', async ({ browser }) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  await escrever(ana, 'vai sumir');
+  await expect(bia.getByText('vai sumir')).toBeVisible();
+
+  linha.derrubar();
+  await expect(bia.getByText('reconectando…').or(bia.getByText('offline'))).toBeVisible();
+  for (let n = 1; n <= 5; n++) await escrever(ana, `no meio ${n}`);
+  const some = ana.locator('.msg', { hasText: 'vai sumir' });
+  await some.hover();
+  await some.getByTitle(/^Apagar/).click({ modifiers: ['Shift'] });
+  await escrever(bia, 'sem linha');
+  await expect(bia.getByRole('alert')).toHaveText('Sem conexão.');
+  await expect(caixa(bia)).toHaveValue('sem linha');
+
+  linha.levantar();
+  const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
+  await expect.poll(() => conversa(bia), VOLTA).toEqual(esperado);
+  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  await caixa(bia).press('Enter');
+  await expect.poll(() => conversa(ana)).toEqual([...esperado, 'sem linha']);
+  await linha.fechar();
+});
+
+test('uma queda em que se escreve mais de uma página não deixa um buraco na conversa', async ({ browser }) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  linha.derrubar();
+  for (let n = 1; n <= 60; n++) await escrever(ana, `n${n}`);
+  // A página das mensagens demora, e uma nova chega antes dela.
+  await bia.route('**/mensagens?*', async (rota) => {
+    await expect(bia.getByText('ao vivo')).toBeVisible();
+    await rota.continue();
+  });
+  linha.levantar();
+  await expect(bia.getByText('online', { exact: true })).toBeVisible(VOLTA);
+  await escrever(ana, 'ao vivo');
+  await expect.poll(async () => (await conversa(bia)).length).toBe(50);
+  expect(await conversa(bia)).toEqual([...Array.from({ length: 49 }, (_, n) => `n${n + 12}`), 'ao vivo']);
+  await linha.fechar();
+});
+
+test('um envio que ficou sem resposta volta para a caixa só se não chegou', async ({ browser }) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  linha.emudecer({ soRespostas: true });
+  await escrever(bia, 'chegou');
+  await expect(ana.getByText('chegou')).toBeVisible();
+  linha.cortar();
+  await expect.poll(() => conversa(bia), VOLTA).toEqual(['antes', 'chegou']);
+  await expect(caixa(bia)).toHaveValue('');
+
+  linha.emudecer();
+  await escrever(bia, 'um');
+  await escrever(bia, 'dois');
+  await caixa(bia).fill('três');
+  linha.cortar();
+  await expect(caixa(bia)).toHaveValue('um\ndois\ntrês', VOLTA);
+  expect(await conversa(ana)).toEqual(['antes', 'chegou']);
+  await linha.fechar();
+});
+
+test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Uma');
+  await escrever(ana, 'está aqui');
+  await criarSala(ana, 'Outra');
+  let muda = false;
+  await ana.routeWebSocket(/socket\.io/, (pagina) => {
+    const comOServidor = pagina.connectToServer();
+    pagina.onMessage((mensagem) => {
+      if (!muda) comOServidor.send(mensagem);
+    });
+  });
+  await ana.reload();
+  await expect(ana.getByText('Este é o começo da conversa')).toBeVisible();
+  muda = true;
+  await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
+  await expect(ana.getByText('está aqui')).toBeVisible();
+});
+
+test('quem chega enquanto o servidor reinicia entra assim que ele volta', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana', '/termos');
+  await ana.route('**/api/salas', (rota) => rota.fulfill({ status: 502, body: 'sem servidor' }), { times: 2 });
+  await ana.goto(`${servidor.url}/app`);
+  await expect(ana.getByRole('alert')).toHaveText('Falha ao carregar: Erro 502');
+  await expect(ana.getByRole('heading', { name: 'Escolha uma sala' })).toBeVisible(VOLTA);
+});
