@@ -62,14 +62,21 @@ export function ligarCanais(contexto: Contexto): void {
     return { canal };
   });
 
+  /** Um canal de cada vez: de dois excluídos juntos, um pode passar a ser o último da sala. */
+  let excluindo: Promise<unknown> = Promise.resolve();
   daConta.delete('/canais/:canalId', {}, ({ conta, de: { canalId = '' } }) => {
-    const canal = canais.doMembro(canalId, conta.id);
-    if (!canal) return semCanal();
-    return responder(canais.excluir(canal.id, conta.id), 403, () => {
-      ganchos.aoExcluirCanal(canal.id, canal.sala_id);
-      avisarCanais(canal.sala_id, { excluido: canal.id });
-      return { ok: true };
+    const exclusao = excluindo.then(async () => {
+      const canal = canais.doMembro(canalId, conta.id);
+      if (!canal) return semCanal();
+      if (canais.podeExcluir(canal.id, conta.id).ok) await salas.esvaziar('canal_id', canal.id);
+      return responder(canais.excluir(canal.id, conta.id), 403, () => {
+        ganchos.aoExcluirCanal(canal.id, canal.sala_id);
+        avisarCanais(canal.sala_id, { excluido: canal.id });
+        return { ok: true };
+      });
     });
+    excluindo = exclusao.catch(() => {});
+    return exclusao;
   });
 
   naSala.post('/salas/:salaId/categorias', { nome: texto }, ({ conta, sala, dados }) =>

@@ -57,10 +57,12 @@ export function ligarConta(contexto: Contexto): void {
     return undefined;
   });
 
-  daConta.delete('/conta', { senha: texto }, ({ conta, dados, ip, res }) => {
+  daConta.delete('/conta', { senha: texto }, async ({ conta, dados, ip, res }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
     if (!contas.senhaConfere(conta.id, dados.senha)) return recusar(403, 'Senha incorreta.');
+    for (const { id } of salas.donoDe(conta.id)) await salas.esvaziar('sala_id', id);
+    await salas.esvaziar('usuario_id', conta.id);
 
     // Depois de apagada a conta, ninguém mais sabe o que era dela.
     const dela = salas.donoDe(conta.id).map((sala) => ({

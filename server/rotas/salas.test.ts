@@ -210,3 +210,27 @@ test('um convite vale como se pediu, e mostra a sala só por fora', async () => 
   expect((await caio.pedir('POST', `/convites/${codigo}/aceitar`)).corpo.jaEra).toBe(false);
   expect((await fetch(`${api.url}/api/convites/${codigo}`)).status).toBe(404);
 });
+
+test('excluir uma conversa de anos não para o servidor para os outros', async () => {
+  const { ana, bia, sala, salaId } = await criarTurma('h');
+  const { canal } = (await ana.pedir('POST', `${sala}/canais`, { nome: 'antigo', tipo: 'texto' })).corpo as {
+    canal: { id: string };
+  };
+  const encher = (canalId: string | undefined) =>
+    api.db
+      .prepare(
+        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+         INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT ?, ?, ?, 'bom dia ' || i, i FROM n`,
+      )
+      .run(salaId, canalId ?? '', ana.id);
+  encher(canal.id);
+  encher(api.canais.padraoDeTexto(salaId)?.id);
+  for (const caminho of [`/canais/${canal.id}`, sala]) {
+    const respostas: string[] = [];
+    const excluir = ana.pedir('DELETE', caminho).then(({ status }) => respostas.push(`excluiu ${status}`));
+    await bia.pedir('GET', '/salas').then(({ status }) => respostas.push(`listou ${status}`));
+    await excluir;
+    expect(respostas, caminho).toEqual(['listou 200', 'excluiu 200']);
+  }
+  expect(api.db.prepare('SELECT count(*) AS n FROM mensagens WHERE sala_id = ?').get(salaId)).toEqual({ n: 0 });
+});

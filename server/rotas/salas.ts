@@ -94,7 +94,8 @@ export function ligarSalas(contexto: Contexto): void {
     }),
   );
 
-  naSala.delete('/salas/:salaId', {}, ({ conta, sala }) => {
+  naSala.delete('/salas/:salaId', {}, async ({ conta, sala }) => {
+    if (salas.podeExcluir(sala.id, conta.id).ok) await salas.esvaziar('sala_id', sala.id);
     // Depois de excluída, ninguém mais sabe quem estava nela.
     const membros = salas.idsDosMembros(sala.id);
     const deVoz = canais.listar(sala.id).filter(({ tipo }) => tipo === 'voz');

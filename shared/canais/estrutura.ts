@@ -100,8 +100,7 @@ export class CanaisComEstrutura extends CanaisComCategorias {
     return this.gravado(canalId);
   }
 
-  /** Mensagens, tópicos, marcas de leitura e regras vão junto. Responde o canal como era. */
-  excluir(canalId: string, usuarioId: string): Resultado<{ canal: LinhaDeCanal }> {
+  podeExcluir(canalId: string, usuarioId: string): Resultado<{ canal: LinhaDeCanal }> {
     const canal = this.buscar(canalId);
     if (!canal) return falha('Canal não encontrado.');
     const ehTopico = canal.topico_de !== null;
@@ -113,8 +112,14 @@ export class CanaisComEstrutura extends CanaisComCategorias {
       );
       if (deTexto.length <= 1) return falha('A sala precisa de pelo menos um canal de texto.');
     }
-    this.db.prepare('DELETE FROM canais WHERE id = ?').run(canalId);
     return { ok: true, canal };
+  }
+
+  /** Mensagens, tópicos, marcas de leitura e regras vão junto. Responde o canal como era. */
+  excluir(canalId: string, usuarioId: string): Resultado<{ canal: LinhaDeCanal }> {
+    const pode = this.podeExcluir(canalId, usuarioId);
+    if (pode.ok) this.db.prepare('DELETE FROM canais WHERE id = ?').run(canalId);
+    return pode;
   }
 
   /** A posição de cada canal vira o lugar dele na lista; quem não está nela fica onde estava. */

@@ -1,3 +1,4 @@
+import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { ID as BOT } from '../bot-musica.ts';
 import type { LinhaDaSala, Papel, Sala } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
@@ -6,6 +7,9 @@ import { transacao } from '../db/banco.ts';
 import { novoId } from '../id.ts';
 import { LIMITES, SalasBase } from './base.ts';
 import { limpar } from './texto.ts';
+
+/** Alguns milésimos de segundo de cada vez. */
+const APAGADAS_POR_VEZ = 500;
 
 const naoEncontrada = () => falha('Sala não encontrada.');
 
@@ -64,13 +68,28 @@ export class SalasComVida extends SalasBase {
   }
 
   /** Os arquivos guardados são de quem chama. */
-  excluir(salaId: string, usuarioId: string): Resultado {
+  podeExcluir(salaId: string, usuarioId: string): Resultado {
     const sala = this.buscar(salaId);
     if (!sala) return naoEncontrada();
     if (sala.tipo === 'dm') return falha('Uma conversa direta não pode ser excluída.');
-    if (sala.dono_id !== usuarioId) return falha('Só o dono pode excluir a sala.');
-    this.db.prepare('DELETE FROM salas WHERE id = ?').run(salaId);
-    return { ok: true };
+    return sala.dono_id === usuarioId ? { ok: true } : falha('Só o dono pode excluir a sala.');
+  }
+
+  excluir(salaId: string, usuarioId: string): Resultado {
+    const pode = this.podeExcluir(salaId, usuarioId);
+    if (pode.ok) this.db.prepare('DELETE FROM salas WHERE id = ?').run(salaId);
+    return pode;
+  }
+
+  /**
+   * Apaga aos poucos as mensagens do que vai ser excluído em seguida. Elas iriam junto de qualquer jeito, mas uma
+   * conversa de anos apagada de uma vez pararia o servidor para todo mundo.
+   */
+  async esvaziar(campo: 'sala_id' | 'canal_id' | 'usuario_id', id: string): Promise<void> {
+    const apagar = this.db.prepare(
+      `DELETE FROM mensagens WHERE id IN (SELECT id FROM mensagens WHERE ${campo} = ? LIMIT ${APAGADAS_POR_VEZ})`,
+    );
+    while (apagar.run(id).changes > 0) await proximaVolta();
   }
 
   listarDoUsuario(usuarioId: string): Sala[] {
