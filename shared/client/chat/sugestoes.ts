@@ -19,6 +19,9 @@ const COMANDOS_BOT: readonly { nome: string; args?: string; descricao: string }[
 ];
 type Comando = (typeof COMANDOS_BOT)[number];
 
+/** O id da linha escolhida: o foco fica na caixa, e é por ele que um leitor de tela sabe qual é. */
+const ESCOLHIDO = 'comando-escolhido';
+
 function comandosPara(escrito: string): readonly Comando[] {
   const procurado = /^\/(\S*)$/.exec(escrito)?.[1]?.toLowerCase();
   if (procurado === undefined) return [];
@@ -42,6 +45,7 @@ export function criarSugestoesDeComandos({ antesDe, entrada, ativo }: OpcoesDasS
   antesDe.before(lista);
 
   function fechar(): void {
+    entrada.removeAttribute('aria-activedescendant');
     lista.hidden = true;
     achados = [];
   }
@@ -65,6 +69,7 @@ export function criarSugestoesDeComandos({ antesDe, entrada, ativo }: OpcoesDasS
         'div',
         {
           class: posicao === escolhido ? 'comando ativo' : 'comando',
+          id: posicao === escolhido && ESCOLHIDO,
           role: 'option',
           'aria-selected': String(posicao === escolhido),
           onmousedown: aoApertar,
@@ -76,6 +81,7 @@ export function criarSugestoesDeComandos({ antesDe, entrada, ativo }: OpcoesDasS
     });
     lista.replaceChildren(el('div', { class: 'comandos-cabecalho' }, '🎵 Bot de Música'), ...linhas);
     lista.hidden = false;
+    entrada.setAttribute('aria-activedescendant', ESCOLHIDO);
     lista.querySelector('.ativo')?.scrollIntoView({ block: 'nearest' });
   }
 

@@ -1,0 +1,92 @@
+import { expect, type Page, test } from '@playwright/test';
+import { abrirBancada } from '../../../testes/bancada.ts';
+
+/** Desenha uma mensagem da Ana para quem tem estes direitos. */
+async function desenhar(page: Page, mensagem: object, direitos: object = {}): Promise<void> {
+  await abrirBancada(
+    page,
+    `import { el } from './shared/client/dom.ts';
+     import { criarMensagem } from './shared/client/chat/mensagem.ts';
+     const m = { id: 1, sala_id: 's', canal_id: 'c', usuario_id: 'ana', usuario: 'Ana', cor: '#ff0000', cor_cargo: null,
+       avatar: null, fundo: null, doador: 0, texto: 'oi', criado_em: 0, editado_em: null, fixada_em: null,
+       encaminhada: false, resposta_id: null, resposta: null, enquete: null, anexo_id: null, reacoes: [],
+       ...${JSON.stringify(mensagem)} };
+     const direitos = { eu: 'bia', modera: false, fixa: false, ...${JSON.stringify(direitos)} };
+     const feitos = [];
+     const anotar = (nome) => (...pedido) => feitos.push([nome, ...pedido.slice(1)]);
+     const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeFixar: () => direitos.fixa };
+     for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso']) acoes[nome] = anotar(nome);
+     document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes }));
+     Object.assign(window, { feitos });`,
+    { corpo: '<style>body { padding: 60px }</style>' },
+  );
+}
+
+test('a barra e o menu oferecem só o que a pessoa pode fazer com a mensagem', async ({ page }) => {
+  const [reagir, responder, copiar] = ['Reagir', 'Responder', 'Copiar texto'];
+  const casos = [
+    { nome: 'de outra pessoa', barra: [reagir, responder], menu: [responder, copiar] },
+    {
+      nome: 'quem modera',
+      direitos: { modera: true, fixa: true },
+      mensagem: { fixada_em: 5 },
+      barra: [reagir, responder, 'Desafixar', 'Apagar'],
+      menu: [responder, 'Desafixar mensagem', copiar, 'Apagar mensagem'],
+    },
+    {
+      nome: 'a própria',
+      direitos: { eu: 'ana' },
+      barra: [reagir, responder, 'Editar', 'Apagar'],
+      menu: ['Editar mensagem', responder, copiar, 'Apagar mensagem'],
+    },
+    {
+      nome: 'só um anexo',
+      direitos: { eu: 'ana' },
+      mensagem: { texto: '', anexo_id: 'a' },
+      barra: [reagir, responder, 'Editar', 'Apagar'],
+      menu: [responder, 'Apagar mensagem'],
+    },
+    {
+      nome: 'uma enquete',
+      direitos: { eu: 'ana' },
+      mensagem: { enquete: {} },
+      barra: [reagir, responder, 'Apagar'],
+      menu: [responder, copiar, 'Apagar mensagem'],
+    },
+    {
+      nome: 'um link',
+      mensagem: { texto: 'https://a.test/' },
+      sobre: 'a',
+      barra: [reagir, responder],
+      menu: ['Abrir link', 'Copiar link', responder, copiar],
+    },
+  ];
+  for (const { nome, mensagem = {}, direitos, sobre = '.msg-corpo', barra, menu } of casos) {
+    await desenhar(page, mensagem, direitos);
+    const dicas = await page
+      .locator('.msg-acao')
+      .evaluateAll((botoes) => botoes.map((botao) => botao.getAttribute('title') ?? ''));
+    expect([...new Set(dicas.map((dica) => dica.replace(/ (com|mensagem|\().*/, '')))], nome).toEqual(barra);
+    await page.locator(sobre).first().click({ button: 'right' });
+    await expect(page.locator('.msg-menu > button'), nome).toHaveText(menu);
+  }
+});
+
+test('as reações dizem quem reagiu, e o nome vem na cor do cargo', async ({ page }) => {
+  const pessoas = ['Ana', 'Bia', 'Caio', 'Duda', 'Enzo', 'Fê', 'Gui', 'Hugo'];
+  const usuarios = pessoas.map((usuario) => ({ id: usuario.toLowerCase(), usuario }));
+  await desenhar(page, {
+    cor_cargo: '#00ff00',
+    resposta_id: 9,
+    reacoes: [
+      { emoji: '👍', usuarios },
+      { emoji: '🔥', usuarios: usuarios.slice(2, 3) },
+    ],
+  });
+  const chips = page.locator('.reacao');
+  await expect(chips.first()).toHaveAttribute('title', 'Ana, você, Caio, Duda, Enzo, Fê e mais 2 reagiu com 👍');
+  await expect(chips.first()).toHaveClass(/minha/);
+  await expect(chips.last()).toHaveAttribute('title', 'Caio reagiu com 🔥');
+  await expect(page.locator('.msg-cab b')).toHaveAttribute('style', /#00ff00/);
+  await expect(page.locator('.msg-resposta')).toHaveText('Mensagem original apagada');
+});
