@@ -17,8 +17,8 @@ const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
 const montagem = montar(config, log, () => encerrando);
-export const { app, server, io, db, contas, salas, canais, voz, transmissoes, correio, estatisticas, tempoReal } =
-  montagem;
+export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, transmissoes, amigos } = montagem;
+export const { correio, estatisticas, tempoReal } = montagem;
 
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 

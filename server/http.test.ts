@@ -33,6 +33,7 @@ test('uma página respondida em qualquer profundidade encontra os seus arquivos'
   const casos: [string, number, string | undefined][] = [
     ['/', 200, undefined],
     ['/entrar', 200, undefined],
+    ['/convite/%E0%A4%A', 200, '../'],
     ['/nada', 404, undefined],
     ['/quorbel/app', 404, '../'],
     ['/quorbel/api/nada', 404, '../../'],

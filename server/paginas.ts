@@ -19,9 +19,9 @@ const PAGINAS = {
   '/redefinir-senha': 'redefinir-senha',
   '/privacidade': 'privacidade',
   '/termos': 'termos',
-  '/convite/': 'convite',
-  '/convite/:codigo': 'convite',
 } as const;
+/** Sem ler o código: quem o lê é a página, e um código que nem se decodifica é um convite que não vale. */
+const CONVITE = /^\/convite\/[^/]*$/i;
 
 const SEM_CACHE_LONGO = /\.(html|js|css|map)$/i;
 
@@ -77,12 +77,13 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
     seguir();
   });
   // Com uma barra a mais no fim é o mesmo convite: um endereço só, e relativo, porque o prefixo é do proxy.
-  rotas.get('/convite/:codigo/', (req, res) => res.redirect(`../${encodeURIComponent(req.params.codigo)}`));
+  rotas.get(/^\/convite\/[^/]+\/$/i, (req, res) => res.redirect(`../${req.path.split('/')[2]}`));
+  rotas.get(CONVITE, (req, res) => enviar(req, res, 'convite'));
   for (const [endereco, pagina] of Object.entries(PAGINAS)) {
     rotas.get(endereco, (req, res) => enviar(req, res, pagina));
   }
   // Pelo nome do arquivo a página sai igual, com os mesmos textos preenchidos.
-  for (const pagina of new Set(Object.values(PAGINAS))) {
+  for (const pagina of new Set([...Object.values(PAGINAS), 'convite'])) {
     rotas.get(`/${pagina}.html`, (req, res) => enviar(req, res, pagina));
   }
   rotas.use(arquivos(CONSTRUIDO));

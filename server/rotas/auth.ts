@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
 import { conferirDados } from '../../shared/client/cadastro.ts';
 import { comoVeio, texto } from '../../shared/client/protocolo/campos.ts';
-import { type Conta, emailValido, REDEFINICAO_MS } from '../../shared/contas/index.ts';
+import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar } from './resposta.ts';
@@ -17,13 +17,14 @@ export function ligarAuth(contexto: Contexto): void {
 
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
   function entrarNa(conta: Conta, req: Request, res: Response) {
-    const { token, expiraEm } = contas.criarSessao(conta.id, req.get('user-agent'));
+    const { token } = contas.criarSessao(conta.id, req.get('user-agent'));
     res.cookie(COOKIE, token, {
       httpOnly: true,
       secure: cookieSeguro(config),
       sameSite: 'lax',
       path: '/',
-      maxAge: expiraEm - Date.now(),
+      // Pela conta do relógio sairia às vezes um segundo a menos.
+      maxAge: SESSAO_MS,
     });
     return { usuario: publico(conta), token };
   }
