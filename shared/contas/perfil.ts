@@ -1,6 +1,7 @@
 import { FUNDOS, fundoLiberado, fundoPorId } from '../client/niveis/index.ts';
 import type { StatusEscolhido } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { cortar } from '../client/texto.ts';
 import { marcas } from '../db/banco.ts';
 import type { Conta } from './conta.ts';
 import { ContasComRegistro } from './registro.ts';
@@ -102,7 +103,7 @@ export class ContasComPerfil extends ContasComRegistro {
   definirSteam(id: string, steamId: string | null | undefined, nome?: string | null): Conta | undefined {
     this.db
       .prepare('UPDATE usuarios SET steam_id = ?, steam_nome = ? WHERE id = ?')
-      .run(steamId || null, (steamId && nome?.slice(0, STEAM_NOME_MAX)) || null, id);
+      .run(steamId || null, (steamId && nome && cortar(nome, STEAM_NOME_MAX)) || null, id);
     return this.buscarUsuario(id);
   }
 
