@@ -50,6 +50,7 @@ export async function criarSala(page: Page, nome: string): Promise<string> {
   await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
   await page.getByLabel('Nome da sala').fill(nome);
   await page.keyboard.press('Enter');
+  await expect(page.getByLabel('Mensagem', { exact: true })).toBeFocused();
   await page.getByRole('button', { name: 'Convidar' }).click();
   const link = page.getByLabel('Ou mande um link');
   await expect(link).toHaveValue(/\/convite\//);

@@ -109,6 +109,17 @@ test('quem perde a sessão volta ao login e, de lá, à conversa em que estava',
   );
 });
 
+test('quem sai da conta numa aba sai também das outras', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Duas abas');
+  const outra = await ana.context().newPage();
+  await outra.goto(`${servidor.url}/app`);
+  await outra.getByRole('button', { name: 'Sair da conta' }).click();
+  await outra.getByRole('button', { name: 'Sair', exact: true }).click();
+  await expect(ana).toHaveURL(/\/entrar\?voltar=/);
+  await expect(outra).toHaveURL(`${servidor.url}/`);
+});
+
 test('só com o teclado dá para escrever, responder, editar e mudar de sala', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Primeira');

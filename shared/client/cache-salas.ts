@@ -79,6 +79,13 @@ export function apagarTudo(): void {
   }
 }
 
+/** Chama quando outra aba tira do aparelho as salas da conta, como faz quem sai dela. */
+export function aoApagarNoutraAba(fazer: () => void): void {
+  addEventListener('storage', ({ key, newValue }) => {
+    if (newValue === null && key?.startsWith(PREFIXO)) fazer();
+  });
+}
+
 /**
  * O que já se viu de cada sala, para mostrar na hora enquanto o servidor responde. Na memória ficam detalhes e
  * mensagens; no aparelho, só a casca das salas recentes.

@@ -1,7 +1,7 @@
 import { criarAjustes } from '../ajustes/index.ts';
 import { BASE, pedir, quorbelApi, textoDaFalha, vigiarSessao } from '../api.ts';
 import { pintarIconeSala } from '../avatares.ts';
-import { apagarTudo, criarCacheDeSalas } from '../cache-salas.ts';
+import { aoApagarNoutraAba, apagarTudo, criarCacheDeSalas } from '../cache-salas.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { controleChat } from '../chat/lista.ts';
@@ -65,6 +65,8 @@ export function ligarPagina(elementos: Pagina): void {
   const pergunta = new URLSearchParams(location.search);
   const aoPerderSessao = criarSaidaParaLogin();
   vigiarSessao(aoPerderSessao);
+  // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
+  aoApagarNoutraAba(() => quorbelApi.eu().catch(() => {}));
 
   const pagina = criarEstado();
   const { estado, euId, salaAtual, canalAtual } = pagina;

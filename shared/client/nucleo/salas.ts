@@ -16,8 +16,8 @@ function perguntar(opcoes: {
   rotulo: string;
   dica: string;
   limite?: number;
-  /** Falso deixa o diálogo aberto, como uma recusa. */
-  aoConfirmar: (escrito: string) => Promise<boolean>;
+  /** O pedido ao servidor; a recusa, ou nada para pedir, deixa o diálogo aberto. Devolve o que fazer depois dele. */
+  aoConfirmar: (escrito: string) => Promise<(() => Promise<void>) | null>;
   aviso: Aviso;
 }): void {
   const { titulo, sub, botao, rotulo, dica, limite, aoConfirmar, aviso } = opcoes;
@@ -27,7 +27,11 @@ function perguntar(opcoes: {
     if (!enviar || enviar.disabled) return;
     enviar.disabled = true;
     try {
-      if (await aoConfirmar(input.value)) fechar();
+      const continuar = await aoConfirmar(input.value);
+      if (!continuar) return;
+      // Fechado antes de a sala abrir: o foco vai para a mensagem, e outro Enter não pede tudo de novo.
+      fechar();
+      await continuar();
     } catch (erro) {
       aviso(textoDaFalha(erro), true);
     } finally {
@@ -59,9 +63,11 @@ export function criarEntradas({ aviso, aoEntrar }: OpcoesDasSalas) {
       botao: 'Criar',
       aviso,
       async aoConfirmar(nome) {
-        await aoEntrar(await quorbelApi.criarSala(nome));
-        aviso('Sala criada.');
-        return true;
+        const sala = await quorbelApi.criarSala(nome);
+        return async () => {
+          await aoEntrar(sala);
+          aviso('Sala criada.');
+        };
       },
     });
 
@@ -76,11 +82,12 @@ export function criarEntradas({ aviso, aoEntrar }: OpcoesDasSalas) {
       aviso,
       async aoConfirmar(escrito) {
         const codigo = escrito.trim().split('/').at(-1)?.toUpperCase();
-        if (!codigo) return false;
+        if (!codigo) return null;
         const { sala, jaEra } = await quorbelApi.aceitarConvite(codigo);
-        await aoEntrar(sala);
-        aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
-        return true;
+        return async () => {
+          await aoEntrar(sala);
+          aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
+        };
       },
     });
 
