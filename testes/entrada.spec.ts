@@ -191,6 +191,8 @@ test('sem conseguir sair, a página diz que a conta continua aberta', async ({ p
   await page.getByRole('button', { name: 'Sair' }).click();
   await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
   await expect(page.getByRole('button', { name: 'Sair' })).toBeEnabled();
+  await page.getByRole('link', { name: 'Abrir o Quorbel' }).click();
+  await expect(page).toHaveURL(/\/app$/);
 });
 
 test('o segredo do link sai do endereço mesmo que o resto da página não carregue', async ({ page }) => {

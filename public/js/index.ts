@@ -1,10 +1,10 @@
-import { ErroApi, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
+import { BASE, ErroApi, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import { criarTorradas } from '../../shared/client/ui/index.ts';
 
 const aviso = criarTorradas(porId('torradas'));
 
-/** A quem já entrou, a página diz quem é e oferece a saída. */
+/** A quem já entrou, a página diz quem é e oferece as salas ou a saída. */
 async function mostrarConta(): Promise<void> {
   const eu = await quorbelApi.eu().catch(() => null);
   if (!eu) return;
@@ -22,8 +22,8 @@ async function mostrarConta(): Promise<void> {
     }
   });
   porId('acoes').replaceChildren(
-    el('p', { class: 'entrada-quem' }, el('span', {}, 'Você entrou como ', el('b', {}, eu.usuario), '.')),
-    sair,
+    el('a', { class: 'btn btn-primario', href: `${BASE}/app` }, 'Abrir o Quorbel'),
+    el('div', { class: 'entrada-quem' }, el('span', {}, 'Você entrou como ', el('b', {}, eu.usuario), '.'), sair),
   );
 }
 

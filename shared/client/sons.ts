@@ -3,6 +3,8 @@ type Nota = readonly [frequencia: number, duracao: number];
 type Grupo = 'mensagem' | 'voz' | 'transmissao';
 
 const SILENCIO = 0.0001;
+/** Um som que chega muito depois do que o causou só confunde. */
+const ATRASO_MAX_MS = 1000;
 const ligados: Record<Grupo, boolean> = { mensagem: true, voz: true, transmissao: true };
 let contexto: AudioContext | null = null;
 
@@ -10,8 +12,18 @@ let contexto: AudioContext | null = null;
 function comAudio(tocar: (audio: AudioContext) => void): void {
   try {
     contexto ??= new AudioContext();
-    if (contexto.state === 'suspended') contexto.resume().catch(() => {});
-    tocar(contexto);
+    const audio = contexto;
+    if (audio.state !== 'suspended') {
+      tocar(audio);
+      return;
+    }
+    // Suspenso, o áudio guardaria os sons para soltá-los todos juntos no primeiro clique.
+    const agora = Date.now();
+    const seAindaVale = () => Date.now() - agora < ATRASO_MAX_MS && tocar(audio);
+    audio
+      .resume()
+      .then(seAindaVale)
+      .catch(() => {});
   } catch {
     // Sem áudio nesta página, o som só não toca.
   }

@@ -1,0 +1,22 @@
+import { expect, test } from '@playwright/test';
+import { abrirBancada } from '../../testes/bancada.ts';
+
+test('o primeiro clique não solta de uma vez os sons que o navegador calou', async ({ page }) => {
+  // Tudo acontece na própria página: um pedido do teste já contaria como gesto da pessoa.
+  await abrirBancada(
+    page,
+    `import { sons } from './shared/client/sons.ts';
+     let notas = 0;
+     const comecar = OscillatorNode.prototype.start;
+     OscillatorNode.prototype.start = function (quando) { notas++; comecar.call(this, quando); };
+     const contar = () => { document.title += ';' + notas; };
+     for (let vezes = 0; vezes < 3; vezes++) sons.mensagem();
+     addEventListener('pointerdown', () => {
+       sons.destravar();
+       setTimeout(() => { contar(); sons.mensagem(); contar(); }, 300);
+     });`,
+  );
+  await page.waitForTimeout(1100);
+  await page.mouse.click(10, 10);
+  await expect(page).toHaveTitle(/;0;[1-9]/);
+});
