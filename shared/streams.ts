@@ -208,13 +208,15 @@ export class Transmissoes {
     return vencidas;
   }
 
-  /** Quem voltou de uma queda pode transmitir sem estar na voz, e uma transmissão pode estar à espera do dono. */
-  encerrarNaSala(salaId: string, usuarioId?: string): TransmissaoViva[] {
-    const nela = [...this.transmissoes.values()].filter(
-      (outra) => outra.salaId === salaId && (usuarioId === undefined || outra.usuarioId === usuarioId),
+  /** Também as que esperam pelo dono, e as de quem voltou de uma queda sem voltar à voz. */
+  encerrarTodas(onde: { canalId: string } | { salaId: string; usuarioId: string }): TransmissaoViva[] {
+    const nelas = [...this.transmissoes.values()].filter((outra) =>
+      'canalId' in onde
+        ? outra.canalId === onde.canalId
+        : outra.salaId === onde.salaId && outra.usuarioId === onde.usuarioId,
     );
-    for (const transmissao of nela) this.tirar(transmissao);
-    return nela;
+    for (const transmissao of nelas) this.tirar(transmissao);
+    return nelas;
   }
 
   encerrarAoSairDoCanal(socketId: string, canalId: string): TransmissaoViva[] {

@@ -8,7 +8,7 @@ type Contexto = ContextoDaVoz & VozDoTempoReal & Atividades;
 export function criarSaida(contexto: Contexto) {
   const { io, voz, conexoes, limites, config, tentar, paraUsuarios } = contexto;
   const { estaOnline, avisarPresenca, avisarPresencaDeTodoJeito, esquecerStatus, esquecerAtividades } = contexto;
-  const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, encerrarNaSala, tirarDaVoz, aoExcluirCanal } =
+  const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, encerrarTodas, tirarDaVoz, aoExcluirCanal } =
     contexto;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
@@ -50,7 +50,6 @@ export function criarSaida(contexto: Contexto) {
 
   const esvaziarCanais = emTodaInstancia('sala excluída', (salaId: string, canais: string[]) => {
     for (const canalId of canais) aoExcluirCanal(canalId, salaId);
-    encerrarNaSala(salaId);
     io.local.in(nomeDaSala(salaId)).socketsLeave(nomeDaSala(salaId));
   });
 
@@ -60,7 +59,7 @@ export function criarSaida(contexto: Contexto) {
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));
       for (const { socketId, salaId: onde } of voz.doUsuario(usuarioId)) if (onde === salaId) tirarDaVoz(socketId, {});
-      encerrarNaSala(salaId, usuarioId);
+      encerrarTodas({ salaId, usuarioId });
       avisarPresenca(salaId);
     }),
 

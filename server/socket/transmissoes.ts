@@ -56,9 +56,9 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
     if (largarTransmissoes(participante)) avisarMudanca(participante);
   }
 
-  /** O que alguém ainda transmite numa sala de que saiu; sem a pessoa, tudo o que se transmite nela. */
-  function encerrarNaSala(salaId: string, usuarioId?: string): void {
-    for (const transmissao of transmissoes.encerrarNaSala(salaId, usuarioId)) {
+  /** O que sobra depois de todos saírem da voz, quando o canal acabou ou a pessoa já não é da sala. */
+  function encerrarTodas(onde: Parameters<typeof transmissoes.encerrarTodas>[0]): void {
+    for (const transmissao of transmissoes.encerrarTodas(onde)) {
       avisarFimATodos(transmissao);
       avisarMudanca(transmissao);
     }
@@ -197,7 +197,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
     avisarTransmissoes,
     largarTransmissoes,
     encerrarTransmissoesDaVoz,
-    encerrarNaSala,
+    encerrarTodas,
     religarEspectador,
     soltarTransmissoes,
     encerrarVencidas,
