@@ -24,9 +24,9 @@ const erro = (resultado: object) => ('erro' in resultado ? resultado.erro : 'ok'
 
 test('cada conexão transmite uma tela e uma câmera, e a sala tem um limite de cada', () => {
   const { transmissoes, iniciar, noAr } = criar();
-  expect(noAr('h0', { titulo: '  a   b ', fonte: 'x'.repeat(99) })).toMatchObject({
+  expect(noAr('h0', { titulo: '  a   b ', fonte: `${'x'.repeat(79)}😀` })).toMatchObject({
     titulo: 'a b',
-    fonte: 'x'.repeat(80),
+    fonte: 'x'.repeat(79),
   });
   expect([
     erro(iniciar('h0')),

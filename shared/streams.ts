@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { ehRegistro } from './client/protocolo/campos.ts';
 import type { Transmissao } from './client/protocolo/registros.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
+import { cortar } from './client/texto.ts';
 
 const TITULO_MAX = 80;
 const SEM_TITULO = 'Transmissão';
@@ -46,7 +47,7 @@ interface Pedido {
 }
 
 const tipoCerto = (tipo: unknown): 'tela' | 'camera' => (tipo === 'camera' ? 'camera' : 'tela');
-const cortar = (texto: unknown): string => (typeof texto === 'string' ? texto : '').slice(0, TITULO_MAX);
+const rotulo = (texto: unknown): string => (typeof texto === 'string' ? cortar(texto, TITULO_MAX) : '');
 
 function mesmoToken(um: string, outro: unknown): boolean {
   const [a, b] = [Buffer.from(um), Buffer.from(typeof outro === 'string' ? outro : '')];
@@ -119,8 +120,8 @@ export class Transmissoes {
       usuarioId,
       hostSocket,
       tipo,
-      titulo: cortar((pedido.titulo ?? '').replace(/\s+/g, ' ').trim()) || SEM_TITULO,
-      fonte: cortar(pedido.fonte),
+      titulo: rotulo((pedido.titulo ?? '').replace(/\s+/g, ' ').trim()) || SEM_TITULO,
+      fonte: rotulo(pedido.fonte),
       espectadores: new Map(),
       criadoEm: this.now(),
       hostSumiuEm: null,
@@ -207,6 +208,17 @@ export class Transmissoes {
     return vencidas;
   }
 
+  /** Também as que esperam pelo dono, e as de quem voltou de uma queda sem voltar à voz. */
+  encerrarTodas(onde: { canalId: string } | { salaId: string; usuarioId: string }): TransmissaoViva[] {
+    const nelas = [...this.transmissoes.values()].filter((outra) =>
+      'canalId' in onde
+        ? outra.canalId === onde.canalId
+        : outra.salaId === onde.salaId && outra.usuarioId === onde.usuarioId,
+    );
+    for (const transmissao of nelas) this.tirar(transmissao);
+    return nelas;
+  }
+
   encerrarAoSairDoCanal(socketId: string, canalId: string): TransmissaoViva[] {
     const dela = this.das(this.porSocket.get(socketId)?.transmitindo).filter((outra) => outra.canalId === canalId);
     for (const transmissao of dela) this.tirar(transmissao);
@@ -284,8 +296,8 @@ export class Transmissoes {
       usuarioId: String(usuarioId),
       hostSocket: null,
       tipo: tipoCerto(exportada.tipo),
-      titulo: cortar(exportada.titulo) || SEM_TITULO,
-      fonte: cortar(exportada.fonte),
+      titulo: rotulo(exportada.titulo) || SEM_TITULO,
+      fonte: rotulo(exportada.fonte),
       espectadores: new Map(),
       criadoEm: typeof criadoEm === 'number' ? criadoEm : agora,
       hostSumiuEm: agora,

@@ -210,3 +210,44 @@ test('a última sala pedida vence, e o que se escreve espera no canal em que foi
   await expect.poll(() => conversa(ana)).toEqual(['na Alfa']);
   await expect(caixa).toHaveValue('só para a Alfa');
 });
+
+test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const convites = [await criarSala(ana, 'Fica'), await criarSala(ana, 'Some')];
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  const bia = await abrirPessoa(browser, servidor.url, 'Bia');
+  for (const convite of convites) await pedirComo(bia, 'POST', `/convites/${convite.split('/').at(-1)}/aceitar`);
+  await bia.goto(`${servidor.url}/app?sala=${salaId}`);
+  const [canal, caixa] = [bia.getByRole('heading', { level: 1 }), bia.getByLabel('Mensagem', { exact: true })];
+
+  const novo = { nome: 'avisos', tipo: 'texto' };
+  const { canal: avisos } = await pedirComo<{ canal: { id: string } }>(ana, 'POST', `/salas/${salaId}/canais`, novo);
+  const restringir = (permissoes: object) => pedirComo(ana, 'PATCH', `/canais/${avisos.id}`, { permissoes });
+  await bia.getByRole('button', { name: 'avisos' }).click();
+  await expect(caixa).toBeEnabled();
+  await restringir({ escritaRestrita: true });
+  await expect(caixa).toBeDisabled();
+  await expect(caixa).toHaveAttribute('placeholder', 'Só alguns cargos podem enviar mensagens em #avisos');
+
+  // Trancado ou excluído, o canal aberto dá lugar ao primeiro em que ela entra.
+  await restringir({ acessoRestrito: true });
+  await expect(canal).toHaveText('geral');
+  await expect(caixa).toBeEnabled();
+  await bia.getByRole('button', { name: 'avisos' }).click();
+  await expect(bia.getByRole('alert')).toHaveText('Você não tem acesso a este canal.');
+  await restringir({});
+  await expect(bia.getByTitle('Você não tem acesso a este canal')).toHaveCount(0);
+  await bia.getByRole('button', { name: 'avisos' }).click();
+  await expect(canal).toHaveText('avisos');
+  await pedirComo(ana, 'DELETE', `/canais/${avisos.id}`);
+  await expect(canal).toHaveText('geral');
+
+  await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
+  await expect(bia.getByRole('alert')).toHaveText('Essa sala foi excluída.');
+  await expect(bia.locator('#titulo-sala')).toHaveText('Fica');
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
+  const fica = new URL(bia.url()).searchParams.get('sala');
+  await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
+  await expect(bia.getByRole('alert')).toHaveText('Você não faz mais parte dessa sala.');
+  await expect(canal).toHaveText('Escolha uma sala para conversar');
+});

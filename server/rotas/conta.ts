@@ -79,7 +79,10 @@ export function ligarConta(contexto: Contexto): void {
     for (const imagem of [conta.avatar, conta.capa]) midia.remover(imagem);
 
     for (const { sala, ...de } of dela) ganchos.aoExcluirSala(sala.id, de);
-    for (const { id } of outras) avisarMembros(id);
+    for (const { id } of outras) {
+      avisarMembros(id);
+      ganchos.aoSairDaSala(id, conta.id);
+    }
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
     res.clearCookie(COOKIE, { path: '/' });

@@ -1,4 +1,4 @@
-import { texto } from '../../shared/client/protocolo/campos.ts';
+import { id, texto } from '../../shared/client/protocolo/campos.ts';
 import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { type Conta, STATUS } from '../../shared/contas/index.ts';
 import type { Contexto } from './index.ts';
@@ -36,7 +36,10 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
 
   daConta.post('/perfil/bio', { bio: texto }, ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
 
-  daConta.post('/perfil/fundo', { fundo: texto }, ({ conta, dados }) =>
+  daConta.post('/perfil/fundo', { fundo: id }, ({ conta, dados }) =>
     anunciar(contas.definirFundo(conta.id, dados.fundo)),
   );
+
+  // Ainda sem a loja não há novidades por ver, e as páginas que as marcam não recebem um erro.
+  daConta.post('/loja/novidades/vistas', {}, () => ({ ok: true }));
 }

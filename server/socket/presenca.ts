@@ -37,11 +37,14 @@ export function criarPresenca(base: Base) {
     };
   }
 
-  const avisarPresenca = juntarPorChave(PRESENCA_INTERVALO_MS, (salaId) =>
-    tentar('presença da sala', () => {
-      if (conexoes.salaAberta(salaId)) aoMudarSala(salaId, 'sala:presenca', presencasDaSala(salaId));
-    }),
+  const mostrarPresenca = juntarPorChave(PRESENCA_INTERVALO_MS, (salaId) =>
+    tentar('presença da sala', () => aoMudarSala(salaId, 'sala:presenca', presencasDaSala(salaId))),
   );
+
+  /** Uma sala que ninguém vê não gasta a vez: quem a abre logo depois de se ligar recebe a lista na hora. */
+  function avisarPresenca(salaId: string): void {
+    if (conexoes.salaAberta(salaId)) mostrarPresenca(salaId);
+  }
 
   /** Como cada pessoa foi vista por último; quem não está aqui foi visto fora. */
   const vistos = new Map<string, StatusDePresenca>();

@@ -8,7 +8,8 @@ type Contexto = ContextoDaVoz & VozDoTempoReal & Atividades;
 export function criarSaida(contexto: Contexto) {
   const { io, voz, conexoes, limites, config, tentar, paraUsuarios } = contexto;
   const { estaOnline, avisarPresenca, avisarPresencaDeTodoJeito, esquecerStatus, esquecerAtividades } = contexto;
-  const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, tirarDaVoz, aoExcluirCanal } = contexto;
+  const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, encerrarTodas, tirarDaVoz, aoExcluirCanal } =
+    contexto;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
@@ -58,6 +59,7 @@ export function criarSaida(contexto: Contexto) {
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));
       for (const { socketId, salaId: onde } of voz.doUsuario(usuarioId)) if (onde === salaId) tirarDaVoz(socketId, {});
+      encerrarTodas({ salaId, usuarioId });
       avisarPresenca(salaId);
     }),
 

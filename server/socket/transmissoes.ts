@@ -29,6 +29,13 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
     for (const socketId of espectadores.keys()) aConexao(socketId).emit('stream:encerrada', { id });
   }
 
+  /** Quando é o servidor que encerra, quem transmitia também precisa saber. */
+  function avisarFimATodos(transmissao: TransmissaoViva): void {
+    const { id, hostSocket } = transmissao;
+    if (hostSocket) aConexao(hostSocket).emit('stream:encerrada', { id });
+    avisarFim(transmissao);
+  }
+
   function avisarEspectadorSaiu({ id, hostSocket }: TransmissaoViva, socketEspectador: string): void {
     if (hostSocket) aConexao(hostSocket).emit('stream:espectador-saiu', { id, socketEspectador });
   }
@@ -36,10 +43,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
   /** Quem deixa um canal de voz deixa também o que transmitia e o que assistia nele. */
   function largarTransmissoes({ socketId, canalId }: ParticipanteDaSala): boolean {
     const encerradas = transmissoes.encerrarAoSairDoCanal(socketId, canalId);
-    for (const transmissao of encerradas) {
-      aConexao(socketId).emit('stream:encerrada', { id: transmissao.id });
-      avisarFim(transmissao);
-    }
+    for (const transmissao of encerradas) avisarFimATodos(transmissao);
     const largadas = transmissoes.pararDeAssistirAoSairDoCanal(socketId, canalId);
     for (const transmissao of largadas) {
       avisarEspectadorSaiu(transmissao, socketId);
@@ -50,6 +54,14 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
 
   function encerrarTransmissoesDaVoz(participante: ParticipanteDaSala): void {
     if (largarTransmissoes(participante)) avisarMudanca(participante);
+  }
+
+  /** O que sobra depois de todos saírem da voz, quando o canal acabou ou a pessoa já não é da sala. */
+  function encerrarTodas(onde: Parameters<typeof transmissoes.encerrarTodas>[0]): void {
+    for (const transmissao of transmissoes.encerrarTodas(onde)) {
+      avisarFimATodos(transmissao);
+      avisarMudanca(transmissao);
+    }
   }
 
   /** O transmissor e o espectador montam de novo a ligação entre os dois. */
@@ -185,6 +197,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
     avisarTransmissoes,
     largarTransmissoes,
     encerrarTransmissoesDaVoz,
+    encerrarTodas,
     religarEspectador,
     soltarTransmissoes,
     encerrarVencidas,

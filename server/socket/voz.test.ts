@@ -202,6 +202,32 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(await ana.nomes()).toEqual(['stream:encerrada']);
 });
 
+test('quem retomou a transmissão sem voltar à voz também para de transmitir quando sai da sala', async () => {
+  const { sala, ana, bia, calar, transmissao } = await chamada();
+  const tokenRetomada = tr.transmissoes.buscar(transmissao)?.tokenRetomada;
+  const volta = await tr.ligar('bia', { anterior: bia.id });
+  expect(await volta.pedir('stream:retomar', { id: transmissao, tokenRetomada })).toMatchObject({ ok: true });
+  await volta.ouviu();
+  await calar();
+  tr.salas.remover(sala.id, 'ana', 'bia');
+  tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
+  expect([await volta.nomes(), await ana.nomes()]).toEqual([['stream:encerrada'], ['stream:encerrada']]);
+  volta.socket.emit('signal', { para: ana.id, dados: 1 });
+  await volta.ouviu();
+  expect(await ana.ouviu()).toEqual([]);
+});
+
+test('o canal excluído leva também a transmissão que esperava o dono voltar', async () => {
+  const { sala, bia, transmissao } = await chamada();
+  const tokenRetomada = tr.transmissoes.buscar(transmissao)?.tokenRetomada;
+  const volta = await tr.ligar('bia', { anterior: bia.id });
+  tr.canais.excluir(sala.voz, 'ana');
+  tr.tempoReal.ganchos.aoExcluirCanal?.(sala.voz, sala.id);
+  expect(await volta.pedir('stream:retomar', { id: transmissao, tokenRetomada })).toMatchObject({
+    erro: 'Transmissão não encontrada.',
+  });
+});
+
 test('transmitir pede estar na voz daquela sala, e assistir pede entrar no canal', async () => {
   const { sala, outro, ana, bia, caio, transmissao } = await chamada();
   expect(await caio.pedir('stream:iniciar', { salaId: sala.id })).toEqual({

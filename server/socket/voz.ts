@@ -16,7 +16,7 @@ type Fim = Omit<Avisos['voz:fim'], 'canalId'>;
 export function ligarVoz(contexto: ContextoDaVoz) {
   const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = contexto;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz, avisarTransmissoes, avisarPresencaDeTodoJeito } = contexto;
-  const { largarTransmissoes, encerrarTransmissoesDaVoz, religarEspectador } = contexto;
+  const { largarTransmissoes, encerrarTodas, encerrarTransmissoesDaVoz, religarEspectador } = contexto;
 
   /** Alguém que o registro acabou de tirar. Quando foi o servidor que tirou, `fim` diz à conexão por quê. */
   function despedir(participante: ParticipanteDaSala, fim?: Fim): void {
@@ -34,11 +34,12 @@ export function ligarVoz(contexto: ContextoDaVoz) {
   /** O canal já não existe: quem estava nele sai de uma vez, com um aviso só à sala. */
   function aoExcluirCanal(canalId: string, salaId: string): void {
     const removidos = voz.esvaziarCanal(canalId);
-    if (removidos.length === 0) return;
     for (const participante of removidos) {
       largarTransmissoes(participante);
       aConexao(participante.socketId).emit('voz:fim', { canalId });
     }
+    encerrarTodas({ canalId });
+    if (removidos.length === 0) return;
     paraSala(salaId).emit('voz:estado', { canalId, participantes: [] });
     avisarVozNaTrilha(salaId);
     avisarTransmissoes(salaId);
