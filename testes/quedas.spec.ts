@@ -1,6 +1,6 @@
 import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
-import { abrirPessoa, conversa, criarSala, escrever } from './pessoas.ts';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 let servidor: ServidorDeTeste;
@@ -35,6 +35,8 @@ test('uma linha que cai no meio da conversa não perde nem repete nada', async (
   const some = ana.locator('.msg', { hasText: 'vai sumir' });
   await some.hover();
   await some.getByTitle(/^Apagar/).click({ modifiers: ['Shift'] });
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'novidades', tipo: 'texto' });
   await escrever(bia, 'sem linha');
   await expect(bia.getByRole('alert')).toHaveText('Sem conexão.');
   await expect(caixa(bia)).toHaveValue('sem linha');
@@ -43,6 +45,7 @@ test('uma linha que cai no meio da conversa não perde nem repete nada', async (
   const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
   await expect.poll(() => conversa(bia), VOLTA).toEqual(esperado);
   await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  await expect(bia.getByRole('button', { name: 'novidades' })).toBeVisible();
   await caixa(bia).press('Enter');
   await expect.poll(() => conversa(ana)).toEqual([...esperado, 'sem linha']);
   await linha.fechar();

@@ -64,6 +64,8 @@ export function criarConversa(pecas: PecasDaConversa) {
   /** A sala que a pessoa pediu por último, na tela ou ainda a caminho. É a que esta conexão ouve. */
   let pedida: string | null = null;
   let entrada: Promise<Resultado<EstadoDaSalaAberta>> = Promise.resolve(falha('Sem conexão.'));
+  /** Algo da sala pedida mudou enquanto o detalhe dela vinha: ele pode ser de antes. */
+  let mudouNoCaminho = false;
 
   function ouvir(salaId: string | null): void {
     if (pedida && pedida !== salaId) ligacao.avisar('sala:sair', { salaId: pedida });
@@ -120,6 +122,20 @@ export function criarConversa(pecas: PecasDaConversa) {
     else if (aberto && aberto === canalDoCache) canal.carregar(aberto);
   }
 
+  /** Os canais, as pessoas e os direitos que mudaram sem que esta página soubesse. */
+  async function acertarSala(): Promise<void> {
+    const salaId = salaAtual();
+    if (!salaId) return;
+    mudouNoCaminho = false;
+    const resposta = await quorbelApi.abrirSala(salaId).catch(() => null);
+    if (!resposta || salaId !== salaAtual()) return;
+    if (mudouNoCaminho) return acertarSala();
+    const { mensagens: _, lidaAte: __, ...detalhe } = resposta;
+    estado.detalhe = detalhe;
+    tela.redesenhar();
+    if (!daParaEntrar(detalhe.canais, estado.canalAtual) && detalhe.canalPadrao) await abrirCanal(detalhe.canalPadrao);
+  }
+
   function mostrarInicio(): void {
     aberturas++;
     deixarSala();
@@ -152,6 +168,7 @@ export function criarConversa(pecas: PecasDaConversa) {
     try {
       // Primeiro ouvir a sala, depois ler as mensagens: nenhuma cai entre as duas coisas.
       const ouvia = await Promise.race([entrando, new Promise<null>((passou) => setTimeout(passou, ENTRADA_MS, null))]);
+      mudouNoCaminho = false;
       const { mensagens, lidaAte, ...detalhe } = await quorbelApi.abrirSala(salaId);
       if (vez !== aberturas) return false;
       const daPagina = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
@@ -159,6 +176,7 @@ export function criarConversa(pecas: PecasDaConversa) {
       if (salaId === salaAtual()) atualizarSala(detalhe, daPagina, canalDoCache);
       else mostrarSala(detalhe, daPagina);
       if (!ouvia?.ok || entrando !== entrada) acertarAoEntrar();
+      else if (mudouNoCaminho) acertarSala();
       return true;
     } catch (erro) {
       if (vez !== aberturas) return false;
@@ -179,6 +197,7 @@ export function criarConversa(pecas: PecasDaConversa) {
     // Uma sala ainda a caminho se acerta quando chega.
     if (!ok || salaId !== pedida || salaId !== salaAtual()) return;
     mostrarPresentes();
+    acertarSala();
     await canal.acertar(conhecidas);
   }
 
@@ -207,6 +226,9 @@ export function criarConversa(pecas: PecasDaConversa) {
     abrirCanal,
     mostrarInicio,
     salaPedida: () => pedida,
+    mudouSala(salaId: string): void {
+      if (salaId === pedida) mudouNoCaminho = true;
+    },
     /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
     salaPronta: async () => (await entrada).ok,
     /** A conexão voltou: entra de novo na sala. */

@@ -73,6 +73,9 @@ export function ouvirSala(pecas: PecasDosEventos): void {
     tela.desenharMembros();
   }
 
+  for (const nome of ['sala:canais', 'sala:membros', 'sala:cargos', 'sala:atualizada'] as const) {
+    ligacao.ouvir(nome, ({ salaId }) => conversa.mudouSala(salaId));
+  }
   ligacao.ouvir('sala:canais', ({ salaId, canais, categorias, excluido }) => {
     const { detalhe, canalAtual } = estado;
     if (salaId !== salaAtual() || !detalhe) return;
