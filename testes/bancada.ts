@@ -56,3 +56,10 @@ export async function abrirBancada(
   });
   await page.goto(ORIGEM + caminho);
 }
+
+/** Daqui em diante o tempo da página só passa quando o teste manda, por mais devagar que a máquina esteja. */
+export async function pararRelogio(page: Page): Promise<void> {
+  const agora = Date.now();
+  await page.clock.install({ time: agora });
+  await page.clock.pauseAt(agora + 1000);
+}

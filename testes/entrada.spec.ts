@@ -1,4 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
+import { pararRelogio } from './bancada.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -144,7 +145,7 @@ async function segurar(page: Page, caminho: string): Promise<() => void> {
 }
 
 test('a resposta do link de senha não se mistura com quem já voltou para entrar', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await page.goto(`${servidor.url}/esqueci-senha?voltar=%2Fconvite%2FAB12`);
   const soltar = await segurar(page, '/auth/esqueci');
   const resposta = page.waitForResponse('**/auth/esqueci');

@@ -49,8 +49,9 @@ export class Cliente {
     return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Avisos[Nome]] : []));
   }
 
+  /** Sem `sala:presenca`, que junta várias mudanças e chega quando pode. */
   async nomes(): Promise<string[]> {
-    return (await this.ouviu()).map(([nome]) => nome);
+    return (await this.ouviu()).flatMap(([nome]) => (nome === 'sala:presenca' ? [] : [nome]));
   }
 }
 

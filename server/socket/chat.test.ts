@@ -16,8 +16,6 @@ async function sala(...pessoas: string[]) {
   return { ...criada, clientes };
 }
 
-const semPresenca = (nomes: string[]) => nomes.filter((nome) => nome !== 'sala:presenca');
-
 async function enviar(quem: Cliente, salaId: string, texto: string, canalId?: string): Promise<number> {
   const enviada = await quem.pedir('chat:enviar', { salaId, texto, canalId });
   if (!enviada.ok) throw new Error(enviada.erro);
@@ -33,8 +31,8 @@ test('uma mensagem chega a quem pode ler o canal, e o aviso a cada membro menos 
   await Promise.all([ana, bia, caio, outraAba, deCasa].map((quem) => quem.ouviu()));
 
   await enviar(ana, id, 'a'.repeat(300));
-  expect(semPresenca(await ana.nomes())).toEqual(['chat:mensagem']);
-  expect(semPresenca(await bia.nomes())).toEqual(['chat:mensagem', 'notif:mensagem']);
+  expect(await ana.nomes()).toEqual(['chat:mensagem']);
+  expect(await bia.nomes()).toEqual(['chat:mensagem', 'notif:mensagem']);
   expect(await outraAba.nomes()).toEqual([]);
   const [aviso] = await deCasa.ouviuDe('notif:mensagem');
   expect(aviso).toMatchObject({ sala: { nome: 'Sala', tipo: 'sala' }, canal: { id: texto, nome: 'geral' } });

@@ -21,8 +21,7 @@ async function amigas() {
   return { ana, bia, salaId, voz };
 }
 
-const semPresenca = async (quem: Cliente) =>
-  (await quem.nomes()).filter((nome) => !['sala:presenca', 'voz:estado'].includes(nome));
+const semVoz = async (quem: Cliente) => (await quem.nomes()).filter((nome) => nome !== 'voz:estado');
 
 test('uma mensagem direta chega às duas pessoas em qualquer tela, até alguém bloquear', async () => {
   const { ana, bia, salaId } = await amigas();
@@ -31,11 +30,11 @@ test('uma mensagem direta chega às duas pessoas em qualquer tela, até alguém 
 
   expect(tr.amigos.listarDms('bia')).toEqual([]);
   expect(await bia.pedir('dm:enviar', { usuarioId: 'ana', texto: 'oi' })).toMatchObject({ ok: true, salaId });
-  expect(await semPresenca(celular)).toEqual(['notif:mensagem', 'dm:mensagem']);
-  expect(await semPresenca(bia)).toEqual(['chat:mensagem', 'dm:mensagem']);
+  expect(await semVoz(celular)).toEqual(['notif:mensagem', 'dm:mensagem']);
+  expect(await semVoz(bia)).toEqual(['chat:mensagem', 'dm:mensagem']);
   tr.amigos.fecharDm(salaId, 'bia');
   expect(await ana.pedir('chat:enviar', { salaId, texto: 'olá' })).toMatchObject({ ok: true });
-  expect(await semPresenca(bia)).toEqual(['chat:mensagem', 'dm:mensagem', 'notif:mensagem']);
+  expect(await semVoz(bia)).toEqual(['chat:mensagem', 'dm:mensagem', 'notif:mensagem']);
   expect(tr.amigos.listarDms('bia')).toHaveLength(1);
 
   const pedido = { salaId, mensagemId: 1 };
@@ -69,10 +68,10 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
   tela.socket.emit('dm:recusar', { salaId });
   await Promise.all([celular.ouviu(), tela.ouviu()]);
   expect(await ana.ouviuDe('dm:recusada')).toMatchObject([{ por: { id: 'bia' }, perdida: true }]);
-  expect(await semPresenca(bia)).toEqual(['dm:chamada', 'dm:chamada-fim']);
+  expect(await semVoz(bia)).toEqual(['dm:chamada', 'dm:chamada-fim']);
 
   await bia.pedir('voz:entrar', { canalId: voz });
-  expect(await semPresenca(celular)).toEqual(['dm:chamada-fim']);
+  expect(await semVoz(celular)).toEqual(['dm:chamada-fim']);
   expect(await ana.pedir('dm:chamar', { salaId })).toEqual({ ok: true, jaEsta: true });
   await ana.ouviu();
   await ana.pedir('stream:iniciar', { salaId, tipo: 'camera' });
@@ -81,12 +80,12 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
 
   bia.socket.emit('voz:sair');
   await bia.ouviu();
-  expect(await semPresenca(celular)).toEqual([]);
+  expect(await semVoz(celular)).toEqual([]);
   await ana.ouviu();
   ana.socket.emit('voz:sair');
   expect(await ana.ouviuDe('dm:chamada-fim')).toEqual([{ salaId }]);
   // O número de pessoas em voz é coisa de sala, não de conversa.
-  expect(await semPresenca(celular)).toEqual(['dm:chamada-fim']);
+  expect(await semVoz(celular)).toEqual(['dm:chamada-fim']);
 });
 
 test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', async () => {
@@ -109,13 +108,13 @@ test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async 
 
   const escondida = await tr.ligar('bia');
   expect(await escondida.pedir('sala:entrar', { salaId })).toMatchObject({ online: ['ana'] });
-  expect(await escondida.nomes()).toEqual(['perfil:status', 'servidor:versao', 'sala:presenca']);
+  expect(await escondida.nomes()).toEqual(['perfil:status', 'servidor:versao']);
   escondida.socket.emit('sala:sair', { salaId });
   await escondida.pedir('sala:entrar', { salaId });
   escondida.socket.close();
   await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));
-  expect(await ana.nomes()).toEqual([]);
+  expect(await ana.ouviu()).toEqual([]);
 });
 
 test('um arquivo encaminhado é uma cópia; quem foi removido no meio dela não envia', async () => {

@@ -23,7 +23,7 @@ test('cada pessoa é vista pelo que escolheu, pela conexão e pela voz', async (
     return resposta.ok && [resposta.presencas, resposta.online];
   };
   expect(await situacao()).toEqual([{ ana: 'online', bia: 'offline', caio: 'offline' }, ['ana']]);
-  expect(await ana.nomes()).toContain('sala:presenca');
+  expect(await ana.ouviuDe('sala:presenca')).not.toEqual([]);
 
   const bia = await tr.ligar('bia');
   const caio = await tr.ligar('caio');

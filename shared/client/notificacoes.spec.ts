@@ -1,5 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
-import { abrirBancada } from '../../testes/bancada.ts';
+import { abrirBancada, pararRelogio } from '../../testes/bancada.ts';
 
 /** Uma página na sala "s", canal "c", que anota em `ouvidos` tudo o que chega à pessoa. */
 const abrir = (page: Page, permissao: NotificationPermission) =>
@@ -49,7 +49,7 @@ test('cada mensagem nova soa, conta ou notifica conforme o que a pessoa está ve
 });
 
 test('uma conversa que não para soa uma vez só, até fazer silêncio', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await abrir(page, 'denied');
   const sons: boolean[] = [];
   for (const pausa of [0, 3000, 3000, 4000, 3000]) {
@@ -71,7 +71,7 @@ test('as notificações são oferecidas uma vez por aparelho', async ({ page }) 
       ['! O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.'],
     ],
   ] as const;
-  await page.clock.install();
+  await pararRelogio(page);
   for (const [botao, resposta, avisos] of casos) {
     await abrir(page, 'default');
     await page.evaluate(`window.resposta = '${resposta}'`);

@@ -1,5 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
-import { abrirBancada } from '../../testes/bancada.ts';
+import { abrirBancada, pararRelogio } from '../../testes/bancada.ts';
 
 declare global {
   interface Window {
@@ -106,7 +106,7 @@ test('o balão fica junto do que explica, sem sair da janela', async ({ page }) 
 });
 
 test('copiar o código responde no botão, e sem licença ensina a copiar à mão', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await abrir(page, '<button>Copiar código</button>');
   const botao = page.getByRole('button');
   const copiar = (deixar: boolean) =>

@@ -1,5 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
-import { abrirBancada } from '../../../testes/bancada.ts';
+import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
 
 /** A caixa de texto com tudo o que mora em volta dela, na ordem em que a página liga. */
 async function abrirCaixa(page: Page): Promise<void> {
@@ -82,7 +82,7 @@ test('editar usa a mesma caixa, e o que a pessoa escrevia volta depois', async (
 });
 
 test('a linha de quem escreve diz os nomes, e esquece quem parou', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await abrirCaixa(page);
   const linha = page.locator('.digitando');
   const digita = (nome: string, onde = "salaId: 's', canalId: 'c'") =>

@@ -1,5 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
-import { abrirBancada } from '../../../testes/bancada.ts';
+import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
 
 declare global {
   interface Window {
@@ -21,7 +21,7 @@ async function abrir(page: Page, corpo = ''): Promise<void> {
 const diario = (page: Page) => page.evaluate(() => window.diario);
 
 test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await abrir(page, '<div class="torradas"><p>versão nova</p></div>');
   await page.evaluate(() => {
     const aviso = window.ui.criarTorradas(document.querySelector<HTMLElement>('.torradas'));
@@ -238,7 +238,7 @@ test('a tela que entra se anima uma vez, sem somar com a de fora', async ({ page
 });
 
 test('os controles de um vídeo somem com o ponteiro parado, menos quando alguém os usa', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   await abrir(page, '<div id="video" style="height:200px"><button>Som</button></div>');
   await page.evaluate(() => window.ui.ligarControlesFlutuantes(document.getElementById('video')));
   const video = page.locator('#video');
