@@ -68,7 +68,10 @@ export function ligarCanais(contexto: Contexto): void {
     const exclusao = excluindo.then(async () => {
       const canal = canais.doMembro(canalId, conta.id);
       if (!canal) return semCanal();
-      if (canais.podeExcluir(canal.id, conta.id).ok) await salas.esvaziar('canal_id', canal.id);
+      if (canais.podeExcluir(canal.id, conta.id).ok) {
+        const topicos = canais.listar(canal.sala_id).filter((outro) => outro.topico_de === canal.id);
+        for (const cada of [canal, ...topicos]) await salas.esvaziar('canal_id', cada.id);
+      }
       return responder(canais.excluir(canal.id, conta.id), 403, () => {
         ganchos.aoExcluirCanal(canal.id, canal.sala_id);
         avisarCanais(canal.sala_id, { excluido: canal.id });
