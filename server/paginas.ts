@@ -63,7 +63,7 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
   function enviar(req: Request, res: Response, pagina: string): void {
     const caminho = join(PUBLICO, `${pagina}.html`);
     let html = readFileSync(caminho, 'utf8').replace('<head>', `<head>${baseDe(req)}`);
-    for (const [marca, texto] of Object.entries(textos)) html = html.replaceAll(marca, escapar(texto));
+    for (const [marca, texto] of Object.entries(textos)) html = html.replaceAll(marca, () => escapar(texto));
     if (!res.hasHeader('Cache-Control')) res.setHeader('Cache-Control', 'no-cache');
     res.setHeader('Last-Modified', statSync(caminho).mtime.toUTCString());
     res.type('html').send(html);

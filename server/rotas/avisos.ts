@@ -61,7 +61,11 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
   function avisarCanais(salaId: string, extras: { excluido?: string } = {}): void {
     const categorias = canais.listarCategorias(salaId);
     const quemVe = new Map<Canal[], string[]>();
-    for (const [id, lista] of canais.listarParaTodos(salaId)) quemVe.set(lista, [...(quemVe.get(lista) ?? []), id]);
+    for (const [id, lista] of canais.listarParaTodos(salaId)) {
+      const ids = quemVe.get(lista);
+      if (ids) ids.push(id);
+      else quemVe.set(lista, [id]);
+    }
     for (const [lista, ids] of quemVe) {
       ganchos.aoUsuario(ids, 'sala:canais', { salaId, canais: lista, categorias, ...extras });
     }

@@ -13,19 +13,16 @@ function trechoDe({ texto, anexo_id: anexo, anexo_nome: nome }: Mensagem): strin
 export function criarEntregaDeMensagens(base: Base) {
   const { salas, canais, amigos, aoUsuario, paraOCanal, paraUsuarios } = base;
 
-  /** O nome basta: ninguém precisa das regras do canal para mostrá-lo. */
-  const canalDa = ({ canal_id: id }: Mensagem) =>
-    salas.db.prepare<{ id: string; nome: string }>('SELECT id, nome FROM canais WHERE id = ?').get(id) ?? null;
-
   /** A cada membro que pode entrar no canal, com a sala aberta ou não. */
   function notificarMensagem(salaId: string, mensagem: Mensagem): void {
     const sala = salas.buscar(salaId);
     if (!sala) return;
     const fora = new Set(canais?.quemNaoPode(mensagem.canal_id)).add(mensagem.usuario_id);
+    const canal = salas.canalDe(mensagem.canal_id);
     const aviso: ResumoDeNotificacao = {
       salaId,
       sala: { nome: sala.nome, tipo: sala.tipo, icone: sala.icone },
-      canal: canalDa(mensagem),
+      canal: canal ? { id: canal.id, nome: canal.nome } : null,
       mensagem: {
         id: mensagem.id,
         usuario_id: mensagem.usuario_id,

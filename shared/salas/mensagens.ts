@@ -16,7 +16,7 @@ export interface PedidoDeMensagem {
 
 /** Escrever uma mensagem. */
 export class SalasComMensagens extends SalasComProjecao {
-  protected canalDe(canalId: string): LinhaDeCanal | undefined {
+  canalDe(canalId: string): LinhaDeCanal | undefined {
     return this.db.prepare<LinhaDeCanal>('SELECT * FROM canais WHERE id = ?').get(canalId);
   }
 

@@ -67,7 +67,6 @@ export class SalasComVida extends SalasBase {
     return this.responderSala(salaId);
   }
 
-  /** Os arquivos guardados são de quem chama. */
   podeExcluir(salaId: string, usuarioId: string): Resultado {
     const sala = this.buscar(salaId);
     if (!sala) return naoEncontrada();
@@ -75,6 +74,7 @@ export class SalasComVida extends SalasBase {
     return sala.dono_id === usuarioId ? { ok: true } : falha('Só o dono pode excluir a sala.');
   }
 
+  /** Os arquivos guardados são de quem chama. */
   excluir(salaId: string, usuarioId: string): Resultado {
     const pode = this.podeExcluir(salaId, usuarioId);
     if (pode.ok) this.db.prepare('DELETE FROM salas WHERE id = ?').run(salaId);

@@ -1,6 +1,7 @@
 import type { Perguntar } from '../nucleo/ligacao.ts';
 import type { PedidoEnviado, Respostas } from '../protocolo/eventos.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
+import { cortar } from '../texto.ts';
 import { type Aviso, confirmar } from '../ui/index.ts';
 import type { Compositor } from './compositor.ts';
 
@@ -38,7 +39,7 @@ export function criarAcoesDoChat(opcoes: OpcoesDasAcoes) {
 
   async function apagar(m: Mensagem, { semPerguntar = false } = {}): Promise<void> {
     if (!semPerguntar) {
-      const trecho = m.texto.slice(0, TRECHO_AO_APAGAR) || (m.anexo_id ? 'o anexo' : '');
+      const trecho = cortar(m.texto, TRECHO_AO_APAGAR) || (m.anexo_id ? 'o anexo' : '');
       const texto = 'não tem como desfazer. (Dica: Shift + clique apaga sem perguntar.)';
       const sim = await confirmar({
         titulo: 'Apagar esta mensagem?',

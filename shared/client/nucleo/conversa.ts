@@ -127,10 +127,9 @@ export function criarConversa(pecas: PecasDaConversa) {
     const salaId = salaAtual();
     if (!salaId) return;
     mudouNoCaminho = false;
-    const resposta = await quorbelApi.abrirSala(salaId).catch(() => null);
-    if (!resposta || salaId !== salaAtual()) return;
+    const detalhe = await quorbelApi.abrirSala(salaId).catch(() => null);
+    if (!detalhe || salaId !== salaAtual()) return;
     if (mudouNoCaminho) return acertarSala();
-    const { mensagens: _, lidaAte: __, ...detalhe } = resposta;
     estado.detalhe = detalhe;
     tela.redesenhar();
     if (!daParaEntrar(detalhe.canais, estado.canalAtual) && detalhe.canalPadrao) await abrirCanal(detalhe.canalPadrao);

@@ -92,7 +92,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
       !fixo &&
       el(
         'button',
-        { type: 'button', class: 'modal-x', title: 'Fechar', 'aria-label': 'Fechar', onclick: fechar },
+        { type: 'button', class: 'icone-btn modal-x', title: 'Fechar', 'aria-label': 'Fechar', onclick: fechar },
         icone(ICONES.fechar),
       ),
     botoes.length > 0 && el('div', { class: 'modal-acoes' }, ...botoes),
