@@ -1,4 +1,4 @@
-import { API, BASE, quorbelApi } from '../../shared/client/api.ts';
+import { API, BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
@@ -12,10 +12,10 @@ const cartao = porId('cartao');
 
 const link = (classe: string, href: string, texto: string) => el('a', { class: `btn ${classe}`, href }, texto);
 
-function falhar(erro: unknown): void {
+function falhar(texto: string): void {
   cartao.replaceChildren(
     el('h1', {}, 'Convite indisponível'),
-    el('p', {}, (erro as Error).message),
+    el('p', {}, texto),
     link('btn-primario', `${BASE}/`, 'Ir para o início'),
   );
 }
@@ -44,7 +44,7 @@ function entrarPeloNavegador(classe: string): HTMLElement {
       const { sala } = await quorbelApi.aceitarConvite(codigo);
       location.replace(`${BASE}/app?sala=${encodeURIComponent(sala.id)}`);
     } catch (erro) {
-      falhar(erro);
+      falhar(textoDaFalha(erro));
     }
   });
   return botao;
@@ -73,7 +73,7 @@ function desenharAcoes(eu: ContaPropria | null): HTMLElement {
 }
 
 async function mostrar(): Promise<void> {
-  if (!codigo) throw new Error('O link do convite está incompleto.');
+  if (!codigo) return falhar('O link do convite está incompleto.');
   const convite = await quorbelApi.verConvite(codigo);
   const acoes = desenharAcoes(await quorbelApi.eu());
   const { salaNome, membros } = convite;
@@ -86,4 +86,4 @@ async function mostrar(): Promise<void> {
   );
 }
 
-mostrar().catch(falhar);
+mostrar().catch((erro) => falhar(textoDaFalha(erro)));

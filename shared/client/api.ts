@@ -30,8 +30,8 @@ export class ErroApi extends Error {
 }
 
 /** O que mostrar de um pedido que falhou. Sem resposta nenhuma, o texto do navegador viria em inglês. */
-export const textoDaFalha = (falha: unknown): string =>
-  falha instanceof ErroApi ? falha.message : 'Não consegui falar com o servidor.';
+export const textoDaFalha = (falha: unknown, semResposta = 'Não consegui falar com o servidor.'): string =>
+  falha instanceof ErroApi ? falha.message : semResposta;
 
 let aoPerderSessao = () => {};
 

@@ -1,4 +1,4 @@
-import type { Pedir } from '../api.ts';
+import { type Pedir, textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { LinhaDaSala, PessoaPublica } from '../protocolo/registros.ts';
 import type { AmigoConvidavel, Convite } from '../protocolo/rotas.ts';
@@ -50,7 +50,7 @@ function listaDeAmigos(salaId: string, { pedir, aviso, avatar }: OpcoesDoConvite
       linhas = amigos.map((amigo) => ({ nome: amigo.usuario.toLowerCase(), linha: desenharLinha(amigo) }));
       recado.textContent = 'Você ainda não tem amigos no Quorbel. Adicione na tela de Amigos — ou mande o link abaixo.';
     } catch (erro) {
-      recado.textContent = (erro as Error).message || 'Não consegui carregar seus amigos.';
+      recado.textContent = textoDaFalha(erro, 'Não consegui carregar seus amigos.');
     }
     mostrar();
   }
@@ -94,8 +94,8 @@ function linkParaCopiar(salaId: string, { pedir, linkDe }: OpcoesDoConvite): HTM
       campo.value = linkDe(convite.codigo);
       copiar.disabled = false;
     },
-    (erro: Error) => {
-      campo.value = erro.message || 'Não consegui gerar o link.';
+    (erro) => {
+      campo.value = textoDaFalha(erro, 'Não consegui gerar o link.');
     },
   );
   return el(

@@ -1,3 +1,4 @@
+import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Aviso } from '../ui/index.ts';
@@ -8,7 +9,7 @@ export async function tentar(pedido: Promise<unknown>, aviso: Aviso): Promise<bo
     await pedido;
     return true;
   } catch (erro) {
-    aviso((erro as Error).message, true);
+    aviso(textoDaFalha(erro), true);
     return false;
   }
 }
