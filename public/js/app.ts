@@ -1,46 +1,31 @@
-import { porId } from '../../shared/client/dom.ts';
+import { gravarTextoLocal, lerTextoLocal } from '../../shared/client/guardado.ts';
 import { ligarPagina } from '../../shared/client/nucleo/index.ts';
+import { BASE } from './api.ts';
 
-const botao = (id: string) => porId(id, HTMLButtonElement);
+/** A última conversa aberta neste aparelho. */
+const ULTIMA = 'quorbel.ultima';
+
+// Abrir uma sala reescreve o endereço: o que veio nele se lê antes de tudo.
+const pergunta = new URLSearchParams(location.search);
+let indo = false;
 
 ligarPagina({
-  app: porId('app'),
-  conexao: porId('conexao'),
-  torradas: porId('torradas'),
-
-  bolhaInicio: botao('bolha-inicio'),
-  listaSalas: porId('lista-salas'),
-  botaoNovaSala: botao('btn-nova-sala'),
-
-  lateral: porId('lateral'),
-  cabecaDaLateral: porId('cabeca-lateral'),
-  corpoDaLateral: porId('corpo-lateral'),
-  tituloSala: botao('titulo-sala'),
-  botaoMenuSala: botao('btn-menu-sala'),
-  listaTexto: porId('lista-texto'),
-  euAvatar: porId('eu-avatar'),
-  euNome: porId('eu-nome'),
-  euCodigo: botao('eu-codigo'),
-  botaoSair: botao('btn-sair'),
-
-  inicio: porId('inicio'),
-  botaoCriarSala: botao('btn-criar-sala'),
-  botaoTenhoConvite: botao('btn-tenho-convite'),
-  conversa: porId('conversa'),
-  canalSimbolo: porId('canal-simbolo'),
-  canalNome: porId('canal-nome'),
-  botaoConvidar: botao('btn-convidar'),
-  chat: porId('chat'),
-  formulario: porId('formulario', HTMLFormElement),
-  linhaDaEntrada: porId('linha-entrada'),
-  entrada: porId('entrada', HTMLTextAreaElement),
-  botaoEnviar: botao('btn-enviar'),
-
-  membros: porId('membros'),
-  totalMembros: porId('total-membros'),
-  listaMembros: porId('lista-membros'),
-
-  botoesLateral: [botao('btn-abrir-lateral'), botao('btn-abrir-lateral-inicio')],
-  botaoMembros: botao('btn-abrir-membros'),
-  veu: porId('veu'),
+  servidor: BASE,
+  token: () => null,
+  lugarInicial: () => pergunta.get('sala') || pergunta.get('dm') || lerTextoLocal(ULTIMA),
+  aoMudarDeLugar(salaId, ehDm) {
+    const busca = salaId ? `?${ehDm ? 'dm' : 'sala'}=${encodeURIComponent(salaId)}` : '';
+    history.replaceState(null, '', `${BASE}/app${busca}`);
+    gravarTextoLocal(ULTIMA, salaId);
+  },
+  mostrarNaoLidas(total) {
+    document.title = total > 0 ? `(${total > 99 ? '99+' : total}) Quorbel` : 'Quorbel';
+  },
+  /** Leva ao login, uma vez só, e de lá de volta para cá. */
+  aoPerderSessao() {
+    if (indo) return;
+    indo = true;
+    location.replace(`${BASE}/entrar?voltar=${encodeURIComponent(location.pathname + location.search)}`);
+  },
+  aoSair: () => location.replace(`${BASE}/`),
 });

@@ -1,8 +1,9 @@
-import { API, BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
+import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
 import { iniciaisDe } from '../../shared/regras/texto.ts';
+import { BASE, quorbelApi } from './api.ts';
 
 /** O que vem depois de `/convite/`. */
 const codigo = (location.pathname.slice(BASE.length).split('/')[2] ?? '').toUpperCase();
@@ -25,7 +26,7 @@ function desenharIcone({ salaNome, salaCor, salaIcone }: PreviaDoConvite): HTMLE
   const icone = el('div', { class: 'convite-icone', 'aria-hidden': 'true' }, iniciaisDe(salaNome));
   if (salaCor) icone.style.background = salaCor;
   if (salaIcone) {
-    const src = `${API}/convites/${encodeURIComponent(codigo)}/icone?v=${encodeURIComponent(salaIcone)}`;
+    const src = `${BASE}/api/convites/${encodeURIComponent(codigo)}/icone?v=${encodeURIComponent(salaIcone)}`;
     const imagem = el('img', { src, alt: '', onload: () => icone.replaceChildren(imagem) });
   }
   return icone;

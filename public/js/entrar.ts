@@ -1,6 +1,7 @@
-import { BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
+import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import { conferirDados, type DadosCadastrais } from '../../shared/regras/cadastro.ts';
+import { BASE, quorbelApi } from './api.ts';
 
 const TEXTOS = {
   entrar: {

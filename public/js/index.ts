@@ -1,6 +1,7 @@
-import { BASE, ErroApi, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
+import { ErroApi, textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import { criarTorradas } from '../../shared/client/ui/index.ts';
+import { BASE, quorbelApi } from './api.ts';
 
 const aviso = criarTorradas(porId('torradas'));
 

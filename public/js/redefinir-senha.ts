@@ -1,5 +1,6 @@
-import { BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
+import { textoDaFalha } from '../../shared/client/api.ts';
 import { porId } from '../../shared/client/dom.ts';
+import { BASE, quorbelApi } from './api.ts';
 import { esquecerToken, token } from './link-da-senha.ts';
 
 const LEVAR_MS = 1800;

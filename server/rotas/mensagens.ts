@@ -1,5 +1,5 @@
 import { id, numero, numeroDeLinha, texto } from '../../shared/client/protocolo/campos.ts';
-import type { DestinoDeEncaminhamento, PaginaDeMensagens } from '../../shared/client/protocolo/rotas.ts';
+import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { recusar } from './resposta.ts';
 
@@ -10,7 +10,7 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
   const { daConta, naSala } = quadro;
 
   const pergunta = { limite: numero, antesDe: numeroDeLinha, canal: id, aoRedor: numeroDeLinha };
-  naSala.get('/salas/:salaId/mensagens', pergunta, ({ conta, sala, dados }): PaginaDeMensagens => {
+  naSala.get('/salas/:salaId/mensagens', pergunta, ({ conta, sala, dados }): TrechoDaConversa => {
     const { limite, antesDe, canal: canalId, aoRedor } = dados;
     const mensagens = salas.historico(sala.id, conta.id, { limite, antesDe, canalId, aoRedor });
     // A marca de leitura só interessa a quem abre o canal.

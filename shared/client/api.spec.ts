@@ -3,7 +3,7 @@ import { abrirBancada } from '../../testes/bancada.ts';
 
 declare global {
   interface Window {
-    api: typeof import('./api.ts');
+    api: typeof import('./api.ts') & typeof import('../../public/js/api.ts');
   }
 }
 
@@ -12,10 +12,16 @@ type Resposta = { status?: number; json?: unknown; body?: string } | 'queda';
 /** A página com a API respondida aqui mesmo; devolve o que ela pediu, do jeito que saiu. */
 async function abrir(page: Page, resposta: Resposta = { json: {} }, caminho = '/app'): Promise<string[]> {
   const pedidos: string[] = [];
-  await abrirBancada(page, `import * as api from './shared/client/api.ts'; Object.assign(window, { api });`, {
-    folha: 'base.css',
-    caminho,
-  });
+  await abrirBancada(
+    page,
+    `import * as api from './shared/client/api.ts';
+     import * as daPagina from './public/js/api.ts';
+     Object.assign(window, { api: { ...api, ...daPagina } });`,
+    {
+      folha: 'base.css',
+      caminho,
+    },
+  );
   await page.waitForFunction(() => 'api' in window);
   await page.route('**/api/**', (rota) => {
     const pedido = rota.request();
@@ -34,11 +40,11 @@ async function abrir(page: Page, resposta: Resposta = { json: {} }, caminho = '/
 }
 
 test('a raiz sai do endereço da página, com ou sem prefixo', async ({ page }) => {
-  const raiz = () => page.evaluate(() => [window.api.BASE, window.api.API]);
+  const raiz = () => page.evaluate(() => window.api.BASE);
   await abrir(page);
-  expect(await raiz()).toEqual(['', '/api']);
+  expect(await raiz()).toBe('');
   await abrir(page, {}, '/quorbel/app');
-  expect(await raiz()).toEqual(['/quorbel', '/quorbel/api']);
+  expect(await raiz()).toBe('/quorbel');
 });
 
 test('só o que muda algo leva a marca, e só com corpo vai o tipo dele', async ({ page }) => {

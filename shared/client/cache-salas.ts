@@ -1,3 +1,4 @@
+import { apagarLocais, gravarLocal, gravarTextoLocal, lerLocal } from './guardado.ts';
 import type { Mensagem } from './protocolo/registros.ts';
 import type { DetalheDaSala } from './protocolo/rotas.ts';
 
@@ -68,16 +69,7 @@ export function mesmasMensagens(uma: Mensagem[] | null, outra: Mensagem[] | null
 }
 
 /** Tira do aparelho as salas de todas as contas: quem sai não deixa nada para trás. */
-export function apagarTudo(): void {
-  try {
-    for (let posicao = localStorage.length - 1; posicao >= 0; posicao--) {
-      const chave = localStorage.key(posicao);
-      if (chave?.startsWith(PREFIXO)) localStorage.removeItem(chave);
-    }
-  } catch {
-    // Sem armazenamento não há o que apagar.
-  }
-}
+export const apagarTudo = (): void => apagarLocais(PREFIXO);
 
 /** Chama quando outra aba tira do aparelho as salas da conta, como faz quem sai dela. */
 export function aoApagarNoutraAba(fazer: () => void): void {
@@ -99,12 +91,8 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
   function lerAparelho(): Record<string, SalaGuardada> {
     const conta = usuarioId();
     if (!conta) return {};
-    try {
-      const lido: unknown = JSON.parse(localStorage.getItem(PREFIXO + conta) ?? '{}');
-      return lido && typeof lido === 'object' && !Array.isArray(lido) ? (lido as Record<string, SalaGuardada>) : {};
-    } catch {
-      return {};
-    }
+    const lido = lerLocal<unknown>(PREFIXO + conta, {});
+    return lido && typeof lido === 'object' && !Array.isArray(lido) ? (lido as Record<string, SalaGuardada>) : {};
   }
 
   function gravarNoAparelho(salaId: string, detalhe?: CascaDaSala): void {
@@ -113,17 +101,9 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
     const { [salaId]: _, ...outras } = lerAparelho();
     const guardadas = Object.entries(detalhe ? { ...outras, [salaId]: { detalhe, quando: Date.now() } } : outras);
     guardadas.sort(([, uma], [, outra]) => outra.quando - uma.quando);
-    const registro = JSON.stringify(Object.fromEntries(guardadas.slice(0, MAX_NO_APARELHO)));
-    try {
-      localStorage.setItem(PREFIXO + conta, registro);
-    } catch {
-      // Armazenamento cheio: nenhum cache é melhor do que meio cache.
-      try {
-        localStorage.removeItem(PREFIXO + conta);
-      } catch {
-        // Nem apagar deu: segue só com a memória.
-      }
-    }
+    const coube = gravarLocal(PREFIXO + conta, Object.fromEntries(guardadas.slice(0, MAX_NO_APARELHO)));
+    // Armazenamento cheio: nenhum cache é melhor do que meio cache.
+    if (!coube) gravarTextoLocal(PREFIXO + conta, null);
   }
 
   function guardarCanal(salaId: string, canalId: string, mensagens: Mensagem[], lidaAte: number | null = null): void {

@@ -1,7 +1,5 @@
 import { el } from './dom.ts';
-
-const FOLGA = 8;
-const BORDA = 6;
+import { colocar } from './ui/index.ts';
 
 /**
  * O balão de dicas da página: um só, para qualquer elemento com `data-dica` e, se quiser, `data-dica-sub`.
@@ -17,13 +15,7 @@ export function ligarDicas(): void {
     if (alvo.dataset.dicaSub) balao.append(el('small', {}, alvo.dataset.dicaSub));
     balao.hidden = false;
 
-    const doAlvo = alvo.getBoundingClientRect();
-    const doBalao = balao.getBoundingClientRect();
-    const meio = doAlvo.left + doAlvo.width / 2 - doBalao.width / 2;
-    const maximo = document.documentElement.clientWidth - doBalao.width - BORDA;
-    const acima = doAlvo.top - FOLGA - doBalao.height;
-    balao.style.left = `${Math.max(Math.min(meio, maximo), BORDA)}px`;
-    balao.style.top = `${acima < BORDA ? doAlvo.bottom + FOLGA : acima}px`;
+    colocar(balao, alvo, { lado: 'acima', alinhar: 'meio', folga: 8, margem: 6 });
   }
 
   const esconder = () => {

@@ -39,3 +39,17 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
 
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
   mantendoFoco(lista, () => lista.replaceChildren(...linhas));
+
+/**
+ * Deixa na lista só estes elementos, nesta ordem. Os que já estão no lugar não se mexem, e não perdem o foco, a
+ * animação nem o ponteiro em cima.
+ */
+export function arrumar(lista: Element, elementos: readonly Element[]): void {
+  const ficam = new Set(elementos);
+  for (const filho of [...lista.children]) if (!ficam.has(filho)) filho.remove();
+  let atual = lista.firstElementChild;
+  for (const elemento of elementos) {
+    if (elemento === atual) atual = atual.nextElementSibling;
+    else lista.insertBefore(elemento, atual);
+  }
+}

@@ -58,6 +58,13 @@ const CORPOS = {
   sons: NOTAS,
   tocar: '<path d="M8 5v14l11-7z"/>',
   convidar: `${PESSOA}<path d="M19 8v6M16 11h6"/>`,
+  menu: '<path d="M4 7h16M4 12h16M4 17h16"/>',
+  inicio: '<path d="M4 11 12 4l8 7M6.5 9.5V20h11V9.5"/>',
+  novo: '<path d="M12 5v14M5 12h14"/>',
+  seta: '<path d="m7 10 5 5 5-5"/>',
+  enviar: '<path d="M4 12 20 4.5 16 20l-4.5-5.5z"/><path d="m11.5 14.5 4-5"/>',
+  sairDaConta: '<path d="M12 4v8M7.5 6.7a7.5 7.5 0 1 0 9 0"/>',
+  sair: '<path d="M14 4.5H6.5a2 2 0 0 0-2 2v11a2 2 0 0 0 2 2H14M10 12h10M16.5 8.5 20 12l-3.5 3.5"/>',
   engrenagem:
     '<circle cx="12" cy="12" r="3"/><path d="M12 3.5v2.3M12 18.2v2.3M3.5 12h2.3M18.2 12h2.3M6 6l1.6 1.6M16.4 16.4 18 18M18 6l-1.6 1.6M7.6 16.4 6 18"/>',
 } as const;

@@ -1,40 +1,28 @@
 import { cortar } from '../../regras/texto.ts';
-import type { Perguntar } from '../nucleo/ligacao.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import type { PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
-import { type Aviso, confirmar } from '../ui/index.ts';
+import { confirmar } from '../ui/index.ts';
 import type { Compositor } from './compositor.ts';
 
 const TRECHO_AO_APAGAR = 80;
 
 export interface OpcoesDasAcoes {
-  perguntar: Perguntar;
-  euId: () => string | null;
-  canalAtual: () => string | null;
-  podeModerar: () => boolean;
-  podeFixar: () => boolean;
   compositor: Compositor;
-  aviso: Aviso;
   /** Leva até uma mensagem da tela. */
   irPara: (id: number) => void;
 }
 
 /**
  * O que se faz com uma mensagem. Nada é desenhado aqui: o resultado chega a todo mundo, e a esta página também,
- * pelo aviso do servidor. Uma recusa vira um aviso vermelho.
+ * pelo anúncio do servidor.
  */
-export function criarAcoesDoChat(opcoes: OpcoesDasAcoes) {
-  const { perguntar, euId, canalAtual, podeModerar, podeFixar, compositor, aviso, irPara } = opcoes;
-
-  async function emitir<Nome extends keyof Respostas>(
-    nome: Nome,
-    dados: PedidoEnviado<Nome>,
-    falha: string,
-  ): Promise<boolean> {
-    const resposta = await perguntar(nome, dados);
-    if (!resposta.ok) aviso(resposta.erro || falha, true);
-    return resposta.ok;
-  }
+export function criarAcoesDoChat(
+  { ligacao, tentar, pagina, aviso, menu }: Pick<Nucleo, 'ligacao' | 'tentar' | 'pagina' | 'aviso' | 'menu'>,
+  { compositor, irPara }: OpcoesDasAcoes,
+) {
+  const emitir = async <Nome extends keyof Respostas>(nome: Nome, dados: PedidoEnviado<Nome>, falha: string) =>
+    (await tentar(ligacao.perguntar(nome, dados), falha)) !== null;
   const alvo = ({ sala_id: salaId, id: mensagemId }: Mensagem) => ({ salaId, mensagemId });
 
   async function apagar(m: Mensagem, { semPerguntar = false } = {}): Promise<void> {
@@ -53,11 +41,12 @@ export function criarAcoesDoChat(opcoes: OpcoesDasAcoes) {
   }
 
   return {
-    euId,
-    podeModerar,
-    podeFixar,
+    euId: pagina.euId,
+    podeModerar: () => pagina.posso('gerenciar_mensagens'),
+    podeFixar: () => pagina.estado.detalhe?.podeFixar ?? false,
     irPara,
     aviso,
+    menu,
     responder: compositor.responder,
     editar: compositor.editar,
     apagar,
@@ -73,7 +62,7 @@ export function criarAcoesDoChat(opcoes: OpcoesDasAcoes) {
       compositor.cancelar();
       if (texto === m.texto) return true;
       const deu = await emitir('chat:editar', { ...alvo(m), texto }, 'Não consegui editar.');
-      if (!deu && canalAtual() === m.canal_id && !compositor.editando()) compositor.editar(m, texto);
+      if (!deu && pagina.canalAtual() === m.canal_id && !compositor.editando()) compositor.editar(m, texto);
       return true;
     },
   };

@@ -115,20 +115,24 @@ function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement
   return paragrafo;
 }
 
+/** Um pedaço do corpo de uma mensagem, ou nada quando ela não o tem. */
+type Parte = (m: Mensagem, opcoes: OpcoesDaMensagem) => Node | false;
+
+/** O corpo inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
+const PARTES: readonly Parte[] = [
+  (m, { acoes }) => m.resposta_id !== null && linhaDaResposta(m, acoes),
+  (m, { hora }) => cabecalho(m, hora),
+  (m) => m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
+  (m) => m.texto !== '' && texto(m),
+  (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
+];
+
 /**
  * Uma mensagem na tela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto e o nome.
  */
-export function criarMensagem(m: Mensagem, agrupada: boolean, { avatar, hora, acoes }: OpcoesDaMensagem): HTMLElement {
+export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMensagem): HTMLElement {
+  const { avatar, acoes } = opcoes;
   const { usuario_id: id, usuario, cor, avatar: foto, fundo, doador } = m;
-  const corpo = el(
-    'div',
-    { class: 'msg-corpo' },
-    m.resposta_id !== null && linhaDaResposta(m, acoes),
-    cabecalho(m, hora),
-    m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
-    m.texto !== '' && texto(m),
-    m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
-  );
   const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
   return el(
     'article',
@@ -137,7 +141,7 @@ export function criarMensagem(m: Mensagem, agrupada: boolean, { avatar, hora, ac
       oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
     },
     avatar({ id, usuario, cor, avatar: foto, fundo, doador }),
-    corpo,
+    el('div', { class: 'msg-corpo' }, ...PARTES.map((parte) => parte(m, opcoes))),
     barraDeAcoes(m, acoes),
   );
 }

@@ -1,40 +1,85 @@
 import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import type { ContaPropria, MusicaOuvindo, StatusDePresenca } from '../protocolo/registros.ts';
+import type { ContaPropria, MusicaOuvindo, StatusDePresenca, Transmissao } from '../protocolo/registros.ts';
 import type { SalaNaTrilha } from '../protocolo/rotas.ts';
 
 /** O que a página mostra agora. Uma conversa direta é uma sala de duas pessoas. */
 export interface Estado {
   eu: ContaPropria | null;
-  salas: SalaNaTrilha[];
+  salas: readonly SalaNaTrilha[];
+  /** A sala que a pessoa pediu por último, na tela ou ainda a caminho. */
+  pedida: string | null;
   /** A sala ou conversa aberta; nada no Início. */
   detalhe: CascaDaSala | null;
   canalAtual: string | null;
-  presencas: Record<string, StatusDePresenca>;
+  presencas: Readonly<Record<string, StatusDePresenca>>;
   /** Pessoa → o jogo dela. */
-  atividades: Record<string, string>;
-  ouvindo: Record<string, MusicaOuvindo>;
+  atividades: Readonly<Record<string, string>>;
+  ouvindo: Readonly<Record<string, MusicaOuvindo>>;
+  transmissoes: readonly Transmissao[];
+  /** Mensagens por ler em todas as conversas que fazem barulho. */
+  naoLidas: number;
 }
 
-/** O estado da página e as perguntas que todo mundo faz a ele. */
+type Campo = keyof Estado;
+
+/** O estado da página, as perguntas que todo mundo faz a ele, e quem se desenha quando ele muda. */
 export function criarEstado() {
   const estado: Estado = {
     eu: null,
     salas: [],
+    pedida: null,
     detalhe: null,
     canalAtual: null,
     presencas: {},
     atividades: {},
     ouvindo: {},
+    transmissoes: [],
+    naoLidas: 0,
   };
+  const noQuadro: { campos: readonly Campo[]; desenhar: () => void }[] = [];
+  const naHora: typeof noQuadro = [];
+  const pendentes = new Set<() => void>();
+
+  /** Presença e atividade chegam em rajadas, e cada uma redesenharia listas inteiras: um quadro as junta. */
+  function agendar(desenhar: () => void): void {
+    if (pendentes.size === 0) {
+      requestAnimationFrame(() => {
+        const deste = [...pendentes];
+        // O que for pedido durante estes desenhos fica para o quadro seguinte.
+        pendentes.clear();
+        for (const pedido of deste) pedido();
+      });
+    }
+    pendentes.add(desenhar);
+  }
+
   return {
-    estado,
+    estado: estado as Readonly<Estado>,
+    /** O único lugar que muda o estado. */
+    mudar(campos: Partial<Estado>): void {
+      Object.assign(estado, campos);
+      const toca = (observador: (typeof noQuadro)[number]) => observador.campos.some((campo) => campo in campos);
+      for (const { desenhar } of naHora.filter(toca)) desenhar();
+      for (const { desenhar } of noQuadro.filter(toca)) agendar(desenhar);
+    },
+    /** Quem mostra um destes campos se desenha uma vez no próximo quadro. */
+    observar(campos: readonly Campo[], desenhar: () => void): void {
+      noQuadro.push({ campos, desenhar });
+    },
+    /** Para o pouco que não espera: de uma aba ao fundo não vem quadro nenhum. */
+    observarJa(campos: readonly Campo[], fazer: () => void): void {
+      naHora.push({ campos, desenhar: fazer });
+    },
+
     euId: () => estado.eu?.id ?? null,
     salaAtual: () => estado.detalhe?.sala.id ?? null,
-    canalAtual: () => estado.canalAtual,
+    /** O canal em que a pessoa está. Enquanto outra sala vem, o da tela já não é dela. */
+    canalAtual: () => (estado.pedida === estado.detalhe?.sala.id ? estado.canalAtual : null),
     modo: () => (estado.detalhe === null ? 'inicio' : estado.detalhe.dm === null ? 'sala' : 'dm'),
     canalAberto: () => estado.detalhe?.canais.find(({ id }) => id === estado.canalAtual) ?? null,
     statusDe: (usuarioId: string): StatusDePresenca => estado.presencas[usuarioId] ?? 'offline',
+    estaMuda: (salaId: string) => estado.salas.some(({ id, silenciada }) => id === salaId && silenciada === 1),
     /** Só numa sala: numa conversa direta ninguém manda em nada. */
     posso: (permissao: Permissao) => estado.detalhe?.dm === null && tem(estado.detalhe.eu.permissoes, permissao),
   };

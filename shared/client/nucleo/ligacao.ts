@@ -1,7 +1,7 @@
 import { io } from 'socket.io-client';
-import { BASE } from '../api.ts';
 import type { Falha } from '../protocolo/resultado.ts';
 import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
+import type { Plataforma } from './plataforma.ts';
 
 /** Depois de uma troca de versão todo mundo volta, mas não no mesmo instante. */
 const VOLTA_MAX_MS = 500;
@@ -9,52 +9,72 @@ const VOLTA_MAX_MS = 500;
 /** `caiu` é de um pedido que ficou sem resposta: ninguém sabe se ele chegou. */
 export type SemResposta = Falha & { caiu?: true };
 
-/** Pede algo ao servidor pela conexão. Nunca rejeita, e termina também quando a conexão cai no meio. */
+export type RespostaDe<Nome extends keyof Respostas> = Respostas[Nome] | SemResposta;
+
+/**
+ * Pede algo ao servidor pela conexão. Nunca rejeita, e termina também quando a conexão cai no meio.
+ *
+ * `aoResponder` corre antes do próximo anúncio do servidor; o código depois de um `await` pode correr depois dele.
+ */
 export type Perguntar = <Nome extends keyof Respostas>(
   nome: Nome,
   dados: PedidoEnviado<Nome>,
-) => Promise<Respostas[Nome] | SemResposta>;
+  aoResponder?: (resposta: RespostaDe<Nome>) => void,
+) => Promise<RespostaDe<Nome>>;
 
-export interface OpcoesDaLigacao {
-  aoConectar: () => void;
-  /** O texto da linha de conexão. */
-  aoMudar: (situacao: 'online' | 'reconectando…' | 'offline') => void;
-  aoPerderSessao: () => void;
-}
+export type Situacao = 'online' | 'reconectando…' | 'offline';
 
 /** A conexão em tempo real da página. Volta sozinha depois de uma queda. */
-export function criarLigacao({ aoConectar, aoMudar, aoPerderSessao }: OpcoesDaLigacao) {
+export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   let anterior: string | undefined;
   const esperando = new Set<() => void>();
-  const socket = io({
-    path: `${BASE}/socket.io`,
-    withCredentials: true,
+  const ouvintes = {
+    conectar: [] as (() => void)[],
+    cair: [] as (() => void)[],
+    mudar: [] as ((situacao: Situacao) => void)[],
+  };
+  const chamar = (lista: readonly (() => void)[]) => {
+    for (const fazer of lista) fazer();
+  };
+  const mudar = (situacao: Situacao) => {
+    for (const fazer of ouvintes.mudar) fazer(situacao);
+  };
+
+  const { origin, pathname } = new URL(`${servidor}/socket.io`, location.href);
+  const socket = io(origin, {
+    path: pathname,
+    withCredentials: token() === null,
     transports: ['websocket', 'polling'],
     tryAllTransports: true,
     // Numa troca de rede o servidor ainda segura a conexão morta; assim ele sabe qual pode largar.
-    auth: (responder) => responder({ anterior }),
+    auth: (responder) => responder({ anterior, token: token() ?? undefined }),
   });
 
   socket.on('connect', () => {
     anterior = socket.id;
-    aoMudar('online');
-    aoConectar();
+    mudar('online');
+    chamar(ouvintes.conectar);
   });
   socket.on('disconnect', () => {
-    aoMudar('reconectando…');
+    mudar('reconectando…');
     for (const desistir of esperando) desistir();
     esperando.clear();
+    chamar(ouvintes.cair);
   });
   socket.on('connect_error', ({ message }) => {
-    aoMudar('offline');
+    mudar('offline');
     if (/autenticado/i.test(message)) aoPerderSessao();
   });
   socket.on('servidor:trocando', () => {
     setTimeout(() => socket.disconnect().connect(), Math.random() * VOLTA_MAX_MS);
   });
 
-  const perguntar: Perguntar = (nome, dados) =>
-    new Promise((responder) => {
+  const perguntar: Perguntar = (nome, dados, aoResponder) =>
+    new Promise((pronto) => {
+      const responder = (resposta: RespostaDe<typeof nome>) => {
+        aoResponder?.(resposta);
+        pronto(resposta);
+      };
       const semConexao = { ok: false, erro: 'Sem conexão.' } as const;
       // Sem conexão, a biblioteca guardaria o pedido e o mandaria antes de a página voltar à sala.
       if (!socket.connected) {
@@ -70,15 +90,21 @@ export function criarLigacao({ aoConectar, aoMudar, aoPerderSessao }: OpcoesDaLi
     });
 
   return {
-    perguntar,
+    /** O id desta conexão, que muda a cada volta; nada enquanto ela não está de pé. */
+    id: () => socket.id ?? null,
     conectada: () => socket.connected,
+    perguntar,
     /** Conta algo que ninguém responde. Sem conexão, já não interessa. */
-    avisar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
+    contar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
       if (socket.connected) socket.emit(nome as string, dados);
     },
     ouvir<Nome extends NomeDeAnuncio>(nome: Nome, aoChegar: (dados: Anuncios[Nome]) => void): void {
       socket.on(nome as string, aoChegar);
     },
+    /** A conexão está de pé: a primeira vez e a cada volta. */
+    aoConectar: (fazer: () => void) => ouvintes.conectar.push(fazer),
+    aoCair: (fazer: () => void) => ouvintes.cair.push(fazer),
+    aoMudar: (fazer: (situacao: Situacao) => void) => ouvintes.mudar.push(fazer),
   };
 }
 

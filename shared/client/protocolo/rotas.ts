@@ -75,7 +75,7 @@ export interface ParticipanteNaVoz {
 /** Sala → canais de voz com alguém. Salas sem ninguém na voz não aparecem. */
 export type VozDasSalas = Record<string, { canalId: string; nome: string; participantes: ParticipanteNaVoz[] }[]>;
 
-export interface PaginaDeMensagens {
+export interface TrechoDaConversa {
   mensagens: Mensagem[];
   lidaAte: number | null;
 }

@@ -1,11 +1,11 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { ParticipanteNaVoz, VozDasSalas } from '../protocolo/rotas.ts';
+import { colocar } from '../ui/index.ts';
 
 const ESPERA_MS = 220;
 const VOZES_VALEM_MS = 4000;
 const AO_LADO = 12;
-const MARGEM = 8;
 
 export interface OpcoesDoCartao {
   nomeDe: (salaId: string) => string;
@@ -55,10 +55,7 @@ export function criarCartao({ nomeDe, vozes, avatar }: OpcoesDoCartao) {
     cartao ??= el('div', { class: 'trilha-cartao', role: 'tooltip' });
     cartao.replaceChildren(el('b', { class: 'trilha-cartao-nome' }, nomeDe(salaId)), ...conteudo);
     document.body.append(cartao);
-    const { right, top, height } = alvo.getBoundingClientRect();
-    const maximo = innerHeight - cartao.offsetHeight - MARGEM;
-    cartao.style.left = `${right + AO_LADO}px`;
-    cartao.style.top = `${Math.max(Math.min(top + height / 2 - cartao.offsetHeight / 2, maximo), MARGEM)}px`;
+    colocar(cartao, alvo, { lado: 'direita', alinhar: 'meio', folga: AO_LADO });
   }
 
   async function preencher(alvo: HTMLElement, salaId: string): Promise<void> {
@@ -91,7 +88,7 @@ export function criarCartao({ nomeDe, vozes, avatar }: OpcoesDoCartao) {
     },
     fechar,
     /** A voz de uma sala mudou: o que se sabia envelheceu, e o cartão aberto nela se refaz. */
-    mudou(alvo: HTMLElement | null, salaId: string): void {
+    mudou(alvo: HTMLElement | undefined, salaId: string): void {
       sabidas = null;
       if (alvo && bolha === alvo && cartao?.isConnected) preencher(alvo, salaId);
     },

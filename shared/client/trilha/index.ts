@@ -1,126 +1,93 @@
-import { gravarLocal, lerLocal } from '../chat/ajudantes.ts';
-import { el, refazer } from '../dom.ts';
+import { pintarIconeSala } from '../avatares.ts';
+import type { Conversa } from '../conversa/index.ts';
+import { arrumar, el } from '../dom.ts';
+import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { SalaNaTrilha } from '../protocolo/rotas.ts';
-import type { Aviso, MenuDeContexto } from '../ui/index.ts';
-import { criarCartao, type OpcoesDoCartao } from './cartao.ts';
+import { criarCartao } from './cartao.ts';
 import { criarNaoLidas } from './nao-lidas.ts';
 
-export const ORDEM_KEY = 'quorbel.salas.ordem';
-export const MUDAS_KEY = 'quorbel.salas.mudas';
+const MUDAS_KEY = 'quorbel.salas.mudas';
 const MIGRADO_KEY = 'quorbel.salas.mudas.migrado';
-
-export interface OpcoesDaTrilha extends Omit<OpcoesDoCartao, 'nomeDe'> {
-  lista: HTMLElement;
-  /** Os registros das salas; a trilha anota neles o que muda. */
-  obterSalas: () => SalaNaTrilha[];
-  salaAtual: () => string | null;
-  canalAtual: () => string | null;
-  pintarIcone: (bolha: HTMLElement, sala: SalaNaTrilha) => void;
-  aoAbrir: (salaId: string) => void;
-  /** O ponteiro pousou numa sala; dá tempo de buscá-la antes do clique. */
-  aoPassar: (salaId: string) => void;
-  /** Guarda na conta o silêncio de uma sala. */
-  aoSilenciar: (salaId: string, muda: boolean) => void;
-  aoMudarNaoLidas: () => void;
-  menu: MenuDeContexto;
-  aviso: Aviso;
-}
-
-const lerIds = (chave: string): string[] => {
-  const ids = lerLocal<unknown>(chave, []);
-  return Array.isArray(ids) ? ids : [];
-};
 
 /** Até um limite o número; depois dele, o limite e um "+". */
 export const ate = (maximo: number, quantos: number): string => (quantos > maximo ? `${maximo}+` : String(quantos));
 
-/** A coluna com uma bolha por sala: a ordem, o silêncio, o que há por ler e quem está na voz. */
-export function criarTrilha(opcoes: OpcoesDaTrilha) {
-  const { lista, obterSalas, salaAtual, canalAtual, pintarIcone, aoAbrir, aoPassar, menu, aviso } = opcoes;
-  const { aoSilenciar, aoMudarNaoLidas } = opcoes;
-  let ordem = lerIds(ORDEM_KEY);
-  let mudas = new Set(lerIds(MUDAS_KEY));
-  const naoLidas = criarNaoLidas({ canalNaTela: (salaId) => (salaId === salaAtual() ? canalAtual() : null) });
+/** A coluna com uma bolha por sala: o silêncio, o que há por ler e quem está na voz. */
+export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
+  const { api, plataforma, pagina, ligacao, casca, cache, menu, aviso, avatar, tentar } = nucleo;
+  const { estado, mudar } = pagina;
+  const naoLidas = criarNaoLidas({
+    canalNaTela: (salaId) => (salaId === pagina.salaAtual() ? pagina.canalAtual() : null),
+  });
+  const bolhaInicio = el(
+    'button',
+    {
+      type: 'button',
+      class: 'bolha',
+      id: 'bolha-inicio',
+      title: 'Início',
+      'aria-label': 'Início',
+      onclick: () => conversa.mostrarInicio(),
+    },
+    icone(ICONES.inicio),
+  );
+  const lista = el('div', { class: 'trilha-salas' });
+  casca.trilha.prepend(bolhaInicio);
+  casca.bolhas.append(el('span', { class: 'trilha-linha' }), lista);
 
-  const salaDe = (salaId: string) => obterSalas().find(({ id }) => id === salaId);
-  const bolhaDe = (salaId: string) => lista.querySelector<HTMLElement>(`[data-sala-id="${CSS.escape(salaId)}"]`);
-  const estaMuda = (salaId: string) => mudas.has(salaId);
-  const nomeDe = (salaId: string) => `${salaDe(salaId)?.nome ?? ''}${estaMuda(salaId) ? ' (silenciada)' : ''}`;
-  const cartao = criarCartao({ ...opcoes, nomeDe });
+  const salaDe = (salaId: string) => estado.salas.find(({ id }) => id === salaId);
+  const nomeDe = (salaId: string) => `${salaDe(salaId)?.nome ?? ''}${pagina.estaMuda(salaId) ? ' (silenciada)' : ''}`;
+  const cartao = criarCartao({ nomeDe, vozes: api.vozDasSalas, avatar });
 
-  /** Na ordem que a pessoa escolheu; as salas novas vão para o fim. */
-  function ordenadas(): SalaNaTrilha[] {
-    const lugarDe = ({ id }: SalaNaTrilha) => (ordem.includes(id) ? ordem.indexOf(id) : ordem.length);
-    return obterSalas().toSorted((uma, outra) => lugarDe(uma) - lugarDe(outra));
+  const mudarSala = (salaId: string, campos: Partial<SalaNaTrilha>) =>
+    mudar({ salas: estado.salas.map((sala) => (sala.id === salaId ? { ...sala, ...campos } : sala)) });
+
+  function silenciar(salaId: string, muda: boolean): void {
+    mudarSala(salaId, { silenciada: muda ? 1 : 0 });
+    tentar(api.silenciarSala(salaId, muda));
   }
 
   /** O silêncio é da conta. O que um aparelho antigo guardava só para si sobe para ela uma vez. */
   function sincronizarMudas(): void {
-    const salas = obterSalas();
-    if (salas.length === 0) return;
+    if (estado.salas.length === 0) return;
     if (lerLocal(MIGRADO_KEY, null) === null) {
-      for (const sala of salas.filter(({ id, silenciada }) => estaMuda(id) && !silenciada)) {
-        sala.silenciada = 1;
-        aoSilenciar(sala.id, true);
-      }
       gravarLocal(MIGRADO_KEY, 1);
+      const guardadas = lerLocal<unknown>(MUDAS_KEY, []);
+      const daqui = new Set(Array.isArray(guardadas) ? guardadas : []);
+      for (const { id } of estado.salas) if (daqui.has(id) && !pagina.estaMuda(id)) silenciar(id, true);
     }
-    mudas = new Set(salas.filter(({ silenciada }) => silenciada).map(({ id }) => id));
-    gravarLocal(MUDAS_KEY, [...mudas]);
+    gravarLocal(
+      MUDAS_KEY,
+      estado.salas.filter(({ silenciada }) => silenciada).map(({ id }) => id),
+    );
   }
 
-  function definirMuda(salaId: string, muda: boolean): void {
-    const sala = salaDe(salaId);
-    if (sala) sala.silenciada = muda ? 1 : 0;
-    aoSilenciar(salaId, muda);
-    desenhar();
-  }
-
-  function abrirMenu({ id, nome }: SalaNaTrilha, evento: MouseEvent): void {
+  function abrirMenu(salaId: string, evento: MouseEvent): void {
     evento.preventDefault();
     cartao.fechar();
-    const muda = estaMuda(id);
+    const muda = pagina.estaMuda(salaId);
+    const { nome = '' } = salaDe(salaId) ?? {};
     const alternar = () => {
-      definirMuda(id, !muda);
+      silenciar(salaId, !muda);
       aviso(muda ? `Sons de "${nome}" reativados.` : `"${nome}" silenciada.`);
     };
-    const texto = muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala';
-    const aberto = menu.abrir([{ texto, aoClicar: alternar }], evento.clientX, evento.clientY);
-    // Aberto pelo teclado, continua no teclado.
-    if (evento.button !== 2) aberto.querySelector('button')?.focus();
+    menu.abrir([[{ texto: muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala', aoClicar: alternar }]], evento);
   }
 
-  function pintarNaoLidas(bolha: HTMLElement, salaId: string): void {
-    const total = estaMuda(salaId) ? 0 : naoLidas.daSala(salaId);
-    // Na sala aberta os números estão ao lado dos canais.
-    const comNumero = total > 0 && salaId !== salaAtual();
-    bolha.classList.toggle('nao-lida', total > 0);
-    bolha.classList.toggle('com-badge', comNumero);
-    bolha.querySelector('.bolha-badge')?.remove();
-    if (comNumero) bolha.append(el('span', { class: 'bolha-badge bolha-extra' }, ate(99, total)));
-  }
-
-  function pintarVoz(bolha: HTMLElement, emVoz: number): void {
-    bolha.querySelector('.bolha-voz')?.remove();
-    if (emVoz === 0) return;
-    const title = emVoz === 1 ? '1 pessoa em voz' : `${emVoz} pessoas em voz`;
-    bolha.append(el('span', { class: 'bolha-voz bolha-extra', title }, icone(ICONES.volume), ate(9, emVoz)));
+  function aoPassar(salaId: string): void {
+    if (salaId !== pagina.salaAtual()) cache.preBuscar(salaId, () => api.abrirSala(salaId));
   }
 
   /** A bolha clicada, até o ponteiro sair dela: o cartão cobriria o nome da sala que acabou de abrir. */
   let clicada: string | null = null;
 
-  function desenharBolha(sala: SalaNaTrilha): HTMLElement {
-    const { id } = sala;
-    const aberta = id === salaAtual();
+  function criarBolha(id: string): HTMLButtonElement {
     const bolha = el('button', {
       type: 'button',
-      class: ['bolha', aberta && 'ativa', estaMuda(id) && 'muda'].filter(Boolean).join(' '),
+      class: 'bolha',
       'data-sala-id': id,
-      'data-id': id,
-      'aria-label': nomeDe(id),
-      'aria-current': aberta && 'true',
       onpointerenter: ({ pointerType }: PointerEvent) => {
         if (pointerType !== 'touch' && id !== clicada) cartao.abrir(bolha, id);
         aoPassar(id);
@@ -132,73 +99,98 @@ export function criarTrilha(opcoes: OpcoesDaTrilha) {
       onclick: () => {
         clicada = id;
         cartao.fechar();
-        if (id !== salaAtual()) aoAbrir(id);
+        if (id !== estado.pedida) conversa.abrirSala(id);
       },
-      oncontextmenu: (evento: MouseEvent) => abrirMenu(sala, evento),
+      oncontextmenu: (evento: MouseEvent) => abrirMenu(id, evento),
     });
-    pintarIcone(bolha, sala);
-    pintarVoz(bolha, sala.emVoz);
-    pintarNaoLidas(bolha, id);
     return bolha;
   }
 
-  function desenhar(): void {
-    sincronizarMudas();
-    cartao.fechar();
-    for (const sala of obterSalas()) naoLidas.receber(sala);
-    refazer(lista, ordenadas().map(desenharBolha));
-    aoMudarNaoLidas();
+  function pintarMarca(bolha: HTMLElement, classe: string, marca: HTMLElement | null): void {
+    bolha.querySelector(`.${classe}`)?.remove();
+    if (marca) bolha.append(marca);
   }
 
-  function mudouNaoLidas(salaId: string): void {
-    const bolha = bolhaDe(salaId);
-    if (bolha) pintarNaoLidas(bolha, salaId);
-    aoMudarNaoLidas();
+  const bolhas = new Map<string, HTMLButtonElement>();
+  /** O que cada bolha tem pintado; a imagem só se repinta quando muda. */
+  const icones = new Map<string, string>();
+
+  function pintar(bolha: HTMLButtonElement, sala: SalaNaTrilha): void {
+    const { id, nome, cor, icone: imagem, emVoz } = sala;
+    // A que ainda está abrindo já é a escolhida, e a de antes volta com um clique.
+    const aberta = id === estado.pedida;
+    const muda = pagina.estaMuda(id);
+    const porLer = muda ? 0 : naoLidas.daSala(id);
+    // Na sala aberta os números estão ao lado dos canais.
+    const comNumero = porLer > 0 && !aberta;
+    const desenho = JSON.stringify([nome, cor, imagem]);
+    if (icones.get(id) !== desenho) {
+      icones.set(id, desenho);
+      pintarIconeSala(bolha, sala, api.salaIconeUrl(id), plataforma.token() ?? undefined);
+    }
+    bolha.ariaLabel = nomeDe(id);
+    bolha.ariaCurrent = aberta ? 'true' : null;
+    const marcas = { ativa: aberta, muda, 'nao-lida': porLer > 0, 'com-badge': comNumero };
+    for (const [classe, tem] of Object.entries(marcas)) bolha.classList.toggle(classe, tem);
+
+    const numero = comNumero ? el('span', { class: 'bolha-badge bolha-extra' }, ate(99, porLer)) : null;
+    pintarMarca(bolha, 'bolha-badge', numero);
+    const title = emVoz === 1 ? '1 pessoa em voz' : `${emVoz} pessoas em voz`;
+    const voz = el('span', { class: 'bolha-voz bolha-extra', title }, icone(ICONES.volume), ate(9, emVoz));
+    pintarMarca(bolha, 'bolha-voz', emVoz > 0 ? voz : null);
   }
+
+  function desenhar(): void {
+    bolhaInicio.classList.toggle('ativa', pagina.modo() === 'inicio');
+    arrumar(
+      lista,
+      estado.salas.map((sala) => {
+        const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
+        bolhas.set(sala.id, bolha);
+        pintar(bolha, sala);
+        return bolha;
+      }),
+    );
+  }
+
+  /** O título da página conta também numa aba ao fundo, que não desenha nada. */
+  function contar(): void {
+    const total = estado.salas.reduce((soma, { id }) => soma + (pagina.estaMuda(id) ? 0 : naoLidas.daSala(id)), 0);
+    mudar({ naoLidas: total });
+    plataforma.mostrarNaoLidas(total);
+  }
+
+  pagina.observarJa(['salas'], () => {
+    for (const sala of estado.salas) naoLidas.receber(sala);
+    sincronizarMudas();
+    contar();
+  });
+  pagina.observarJa(['canalAtual', 'detalhe'], () => {
+    naoLidas.lido(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '');
+    contar();
+  });
+  pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas'], desenhar);
+  ligacao.ouvir('sala:voz', ({ salaId, emVoz }) => {
+    mudarSala(salaId, { emVoz });
+    cartao.mudou(bolhas.get(salaId), salaId);
+  });
+  ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
+    if (naoLidas.lido(salaId, canalId)) contar();
+  });
 
   // Fecha o cartão quando a coluna rola ou a janela perde o foco.
-  document.addEventListener(
-    'scroll',
-    ({ target }) => {
-      if (target instanceof Node && target.contains(lista)) cartao.fechar();
-    },
-    { capture: true, passive: true },
-  );
+  casca.bolhas.addEventListener('scroll', cartao.fechar, { passive: true });
   window.addEventListener('blur', cartao.fechar);
 
   return {
-    desenhar,
-    estaMuda,
-    definirMuda,
-    ordenadas,
-    /** Muda uma sala de lugar na coluna deste aparelho. */
-    moverPara(salaId: string, indice: number): void {
-      const ids = ordenadas()
-        .map(({ id }) => id)
-        .filter((id) => id !== salaId);
-      ids.splice(Math.max(indice, 0), 0, salaId);
-      ordem = ids;
-      gravarLocal(ORDEM_KEY, ordem);
-    },
+    naoLidasDoCanal: naoLidas.doCanal,
     /** Uma conversa direta tem a sua própria contagem, fora da trilha. */
     marcarNaoLida(salaId: string, canalId: string | null): void {
       if (!canalId || !salaDe(salaId)) return;
       naoLidas.marcar(salaId, canalId);
-      mudouNaoLidas(salaId);
-    },
-    lido(salaId: string, canalId: string): void {
-      if (naoLidas.lido(salaId, canalId)) mudouNaoLidas(salaId);
-    },
-    naoLidasDoCanal: naoLidas.doCanal,
-    naoLidas: () => obterSalas().reduce((total, { id }) => total + (estaMuda(id) ? 0 : naoLidas.daSala(id)), 0),
-    atualizarVoz(salaId: string, emVoz: number): void {
-      const sala = salaDe(salaId);
-      if (sala) sala.emVoz = emVoz;
-      const bolha = bolhaDe(salaId);
-      if (bolha) pintarVoz(bolha, emVoz);
-      cartao.mudou(bolha, salaId);
+      contar();
     },
   };
 }
 
-export type Trilha = ReturnType<typeof criarTrilha>;
+export type Trilha = ReturnType<typeof ligarTrilha>;

@@ -6,16 +6,17 @@ import type { SalaNaTrilha } from '../protocolo/rotas.ts';
  */
 export function criarNaoLidas({ canalNaTela }: { canalNaTela: (salaId: string) => string | null }) {
   const salas = new Map<string, Map<string, number>>();
+  /** As contagens já tomadas: o que chegou depois delas vale mais. */
+  const vistas = new WeakSet<object>();
 
   return {
-    /** Toma para si a contagem que veio com a sala. Sem ela no registro, não há notícia; vazia, tudo foi lido. */
-    receber(sala: Pick<SalaNaTrilha, 'id'> & { naoLidas?: Record<string, number> }): void {
-      if (!sala.naoLidas) return;
-      const canais = new Map(Object.entries(sala.naoLidas));
-      canais.delete(canalNaTela(sala.id) ?? '');
-      salas.set(sala.id, canais);
-      // Guardada no registro, voltaria a valer no próximo desenho, por cima do que chegou depois.
-      delete sala.naoLidas;
+    /** Toma para si a contagem que veio com a sala. Vazia, tudo foi lido. */
+    receber({ id, naoLidas }: Pick<SalaNaTrilha, 'id' | 'naoLidas'>): void {
+      if (vistas.has(naoLidas)) return;
+      vistas.add(naoLidas);
+      const canais = new Map(Object.entries(naoLidas));
+      canais.delete(canalNaTela(id) ?? '');
+      salas.set(id, canais);
     },
     marcar(salaId: string, canalId: string): void {
       const canais = salas.get(salaId) ?? new Map<string, number>();

@@ -1,12 +1,8 @@
+export { busca } from './busca.ts';
+export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
-export {
-  criarMenuContexto,
-  criarPopover,
-  type ItemDeMenu,
-  type MenuDeContexto,
-  type Popover,
-  posicionarAncorado,
-} from './flutuantes.ts';
+export { type Alvo, colocar, type OndeFica } from './lugar.ts';
+export { criarMenuContexto, type GrupoDeMenu, type ItemDeMenu, type MenuDeContexto } from './menu.ts';
 export {
   type AcaoDoModal,
   type Confirmar,
@@ -17,5 +13,5 @@ export {
   type OpcoesDoModal,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
-export { darTecladoAoMenu } from './teclado.ts';
+export { criarPopover, type Popover, posicionarAncorado } from './popover.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';

@@ -1,0 +1,74 @@
+import type { Conversa } from '../conversa/index.ts';
+import { el, mantendoFoco } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Canal } from '../protocolo/registros.ts';
+import { ate, type Trilha } from '../trilha/index.ts';
+import { marcarCanal, prepararCategorias } from './categorias.ts';
+
+/** Os canais da sala aberta, na lateral. */
+export function ligarCanais(
+  { pagina, ligacao, casca, aviso }: Nucleo,
+  { conversa, trilha }: { conversa: Conversa; trilha: Trilha },
+): void {
+  const { estado } = pagina;
+  const textoEl = el('div');
+  const lugar = el(
+    'nav',
+    { 'data-modos': 'sala', 'aria-label': 'Canais' },
+    el('h2', { class: 'grupo' }, 'Canais de texto'),
+    textoEl,
+  );
+  casca.corpoDaLateral.append(lugar);
+
+  function desenharCanal(canal: Canal): HTMLElement {
+    const aberto = canal.id === estado.canalAtual;
+    const naoLidas = aberto ? 0 : trilha.naoLidasDoCanal(canal.sala_id, canal.id);
+    const abrir = () => {
+      if (canal.bloqueado) aviso('Você não tem acesso a este canal.', true);
+      else conversa.abrirCanal(canal.id);
+    };
+    const linha = el(
+      'button',
+      {
+        type: 'button',
+        class: ['linha canal', aberto && 'ativa', naoLidas > 0 && 'nao-lida'].filter(Boolean).join(' '),
+        'data-id': canal.id,
+        'aria-current': aberto && 'true',
+        onclick: abrir,
+      },
+      el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '#'),
+      el('span', { class: 'canal-nome', title: canal.nome }, canal.nome),
+    );
+    marcarCanal(linha, canal);
+    if (naoLidas > 0) linha.append(el('span', { class: 'contador' }, ate(99, naoLidas)));
+    return linha;
+  }
+
+  function desenhar(): void {
+    const { detalhe } = estado;
+    if (!detalhe || detalhe.dm) return;
+    const canais = detalhe.canais.filter(({ tipo, topico_de: topicoDe }) => tipo === 'texto' && topicoDe === null);
+    mantendoFoco(lugar, () => {
+      textoEl.replaceChildren();
+      const lugarDe = prepararCategorias({
+        textoEl,
+        canais,
+        categorias: detalhe.categorias,
+        ativo: ({ id }) => id === estado.canalAtual,
+        aoRedesenhar: desenhar,
+      });
+      for (const canal of canais) lugarDe(canal)?.append(desenharCanal(canal));
+    });
+  }
+  pagina.observar(['detalhe', 'canalAtual', 'naoLidas'], desenhar);
+
+  ligacao.ouvir('sala:canais', ({ salaId, canais, categorias, excluido }) => {
+    const { detalhe, canalAtual } = estado;
+    if (salaId !== pagina.salaAtual() || !detalhe) return;
+    pagina.mudar({ detalhe: { ...detalhe, canais, categorias } });
+    const aberto = canais.find(({ id }) => id === canalAtual);
+    if (aberto && !aberto.bloqueado && canalAtual !== excluido) return;
+    const outro = canais.find(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
+    if (outro) conversa.abrirCanal(outro.id);
+  });
+}

@@ -1,0 +1,89 @@
+import { atualizarAvataresDe } from '../avatares.ts';
+import { apagarTudo } from '../cache-salas.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { bolinha, rotulo } from '../presenca.ts';
+import { confirmar } from '../ui/index.ts';
+
+/** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
+export function ligarConta({ api, plataforma, pagina, ligacao, casca, aviso, avatar }: Nucleo): void {
+  const { estado, mudar } = pagina;
+  const foto = el('span', { id: 'eu-avatar' });
+  const nome = el('b', { id: 'eu-nome' }, 'carregando…');
+  const codigo = el('button', {
+    type: 'button',
+    id: 'eu-codigo',
+    title: 'Copiar seu código',
+    onclick: copiarMeuCodigo,
+  });
+  const dica = 'Sair da conta';
+  casca.lateral.append(
+    el(
+      'footer',
+      { class: 'eu' },
+      foto,
+      el('span', { class: 'eu-texto' }, nome, codigo),
+      el(
+        'button',
+        { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: sair },
+        icone(ICONES.sairDaConta),
+      ),
+    ),
+  );
+
+  async function copiarMeuCodigo(): Promise<void> {
+    if (!estado.eu) return;
+    const etiqueta = `${estado.eu.usuario}#${estado.eu.codigo}`;
+    try {
+      await navigator.clipboard.writeText(etiqueta);
+      aviso(`Copiado: ${etiqueta}. Passe para quem quiser te adicionar.`);
+    } catch {
+      aviso(`Seu código: ${etiqueta}`);
+    }
+  }
+
+  async function sair(): Promise<void> {
+    if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
+    // Sem rede também se sai daqui.
+    await api.sair().catch(() => {});
+    plataforma.aoSair();
+  }
+
+  pagina.observar(['eu'], () => {
+    const { eu } = estado;
+    if (!eu) return;
+    // Invisível aparece como os outros veem; a dica diz o modo.
+    const ponto = bolinha(eu.status === 'invisivel' ? 'offline' : eu.status);
+    ponto.title = rotulo(eu.status);
+    const minha = avatar(eu, 'avatar avatar-p');
+    minha.append(ponto);
+    foto.replaceChildren(minha);
+    nome.textContent = eu.usuario;
+    codigo.textContent = `#${eu.codigo ?? ''}`;
+  });
+
+  ligacao.ouvir('perfil:status', ({ status }) => {
+    if (estado.eu) mudar({ eu: { ...estado.eu, status } });
+  });
+  // Espalha pela tela o que mudou numa pessoa; sem isto, o próximo desenho traria de volta a foto antiga.
+  ligacao.ouvir('usuario:atualizado', ({ usuario: pessoa }) => {
+    const { eu, detalhe } = estado;
+    if (eu?.id === pessoa.id) mudar({ eu: { ...eu, ...pessoa } });
+    atualizarAvataresDe(pessoa, api.avatarUrl, plataforma.token() ?? undefined);
+    if (!detalhe) return;
+    const membros = detalhe.membros.map((membro) =>
+      // O apelido é da sala, e continua.
+      membro.id === pessoa.id
+        ? { ...membro, ...pessoa, usuario: membro.apelido || pessoa.usuario, nome_conta: pessoa.usuario }
+        : membro,
+    );
+    const { dm } = detalhe;
+    const outro = dm?.outro.id === pessoa.id ? { ...dm.outro, ...pessoa } : null;
+    mudar({ detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
+  });
+  ligacao.ouvir('conta:excluida', () => {
+    apagarTudo();
+    plataforma.aoSair();
+  });
+}

@@ -1,0 +1,211 @@
+import { textoDaFalha } from '../api.ts';
+import type { CascaDaSala } from '../cache-salas.ts';
+import type { ControleDoChat } from '../chat/lista.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Canal } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { TrechoDaConversa } from '../protocolo/rotas.ts';
+import type { EstadoDaSalaAberta } from '../protocolo/tempo-real.ts';
+import type { Caixa } from './caixa.ts';
+import type { CanalAberto } from './canal.ts';
+import type { Diarios } from './diario.ts';
+import type { Presentes } from './presentes.ts';
+
+/** Uma conexão muda só é percebida depois de muitos segundos, e a sala não espera por ela. */
+const ENTRADA_MS = 1500;
+
+const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
+  canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
+
+export interface PecasDaConversa {
+  diarios: Diarios;
+  lista: ControleDoChat;
+  canal: CanalAberto;
+  presentes: Presentes;
+  caixa: Caixa;
+}
+
+/**
+ * Qual conversa está na tela. O que já se viu dela aparece na hora, e a resposta do servidor troca só o que
+ * mudou; uma resposta que chega depois de a pessoa ir para outro lugar não vale mais.
+ */
+export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, presentes, caixa }: PecasDaConversa) {
+  const { api, pagina, ligacao, cache, aviso, plataforma, carregarSalas } = nucleo;
+  const { estado, salaAtual, mudar } = pagina;
+  let aberturas = 0;
+  /** A entrada na sala pedida: é a que esta conexão ouve. */
+  let entrada: Promise<Resultado<EstadoDaSalaAberta>> = Promise.resolve(falha('Sem conexão.'));
+  /** Algo da sala pedida mudou enquanto o detalhe dela vinha: ele pode ser de antes. */
+  let mudouNoCaminho = false;
+
+  for (const nome of ['sala:canais', 'sala:membros', 'sala:cargos', 'sala:atualizada'] as const) {
+    ligacao.ouvir(nome, ({ salaId }) => {
+      if (salaId === estado.pedida) mudouNoCaminho = true;
+    });
+  }
+
+  function ouvirSala(salaId: string | null): void {
+    const { pedida } = estado;
+    if (pedida && pedida !== salaId) ligacao.contar('sala:sair', { salaId: pedida });
+    if (pedida !== salaId) presentes.saiu();
+    mudar({ pedida: salaId });
+    if (!salaId) return;
+    entrada = ligacao.perguntar('sala:entrar', { salaId }, (resposta) => {
+      if (resposta.ok && salaId === estado.pedida) presentes.entrou(salaId, resposta);
+    });
+  }
+
+  function deixarSala(): void {
+    const salaId = salaAtual();
+    canal.deixar();
+    if (salaId) cache.guardarTela(salaId, estado.detalhe);
+  }
+
+  /** Desenha uma sala que não estava na tela. */
+  function mostrarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa | null): void {
+    canal.abrir(detalhe.canalPadrao, { detalhe, ...presentes.em(detalhe) });
+    plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
+    if (trecho) canal.mostrar(trecho);
+    else lista.esqueleto();
+    caixa.focar();
+  }
+
+  /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
+  function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa, canalDoCache: string | null): void {
+    const aberto = estado.canalAtual;
+    if (daParaEntrar(detalhe.canais, aberto)) mudar({ detalhe });
+    else {
+      canal.deixar();
+      canal.abrir(detalhe.canalPadrao, { detalhe });
+    }
+    if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
+    // Outro canal que a própria pessoa abriu já pediu o trecho dele.
+    else if (aberto && aberto === canalDoCache) canal.carregar(aberto);
+  }
+
+  /** Os canais, as pessoas e os direitos que mudaram sem que esta página soubesse. */
+  async function acertarSala(): Promise<void> {
+    const salaId = salaAtual();
+    if (!salaId) return;
+    mudouNoCaminho = false;
+    const detalhe = await api.abrirSala(salaId).catch(() => null);
+    if (!detalhe || salaId !== salaAtual()) return;
+    if (mudouNoCaminho) return acertarSala();
+    mudar({ detalhe });
+    if (!daParaEntrar(detalhe.canais, estado.canalAtual) && detalhe.canalPadrao) await abrirCanal(detalhe.canalPadrao);
+  }
+
+  function mostrarInicio(): void {
+    aberturas++;
+    deixarSala();
+    ouvirSala(null);
+    mudar({ detalhe: null, canalAtual: null });
+    plataforma.aoMudarDeLugar(null, false);
+  }
+
+  async function abrirSala(salaId: string, { silencioso = false } = {}): Promise<boolean> {
+    const vez = ++aberturas;
+    const outra = salaId !== estado.pedida;
+    if (outra) {
+      deixarSala();
+      ouvirSala(salaId);
+    }
+    const entrando = entrada;
+    const diario = diarios.abrir(salaId);
+    const guardada = outra ? cache.sala(salaId) : null;
+    if (guardada) {
+      const { detalhe, mensagens, lidaAte } = guardada;
+      mostrarSala(detalhe, mensagens && { mensagens, lidaAte });
+    } else if (outra) lista.esqueleto();
+    const canalDoCache = estado.canalAtual;
+
+    try {
+      // Primeiro ouvir a sala, depois ler as mensagens: nenhuma cai entre as duas coisas.
+      const ouvia = await Promise.race([entrando, new Promise<null>((passou) => setTimeout(passou, ENTRADA_MS, null))]);
+      mudouNoCaminho = false;
+      const { mensagens, lidaAte, ...detalhe } = await api.abrirSala(salaId);
+      if (vez !== aberturas) return false;
+      const trecho = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
+      cache.guardarSala(salaId, { ...detalhe, ...trecho });
+      if (salaId === salaAtual()) atualizarSala(detalhe, trecho, canalDoCache);
+      else mostrarSala(detalhe, trecho);
+      if (!ouvia?.ok || entrando !== entrada) acertarAoEntrar();
+      else if (mudouNoCaminho) acertarSala();
+      return true;
+    } catch (erro) {
+      if (vez !== aberturas) return false;
+      cache.esquecer(salaId);
+      if (!silencioso) aviso(textoDaFalha(erro), true);
+      await carregarSalas().catch(() => {});
+      if (vez === aberturas) mostrarInicio();
+      return false;
+    } finally {
+      diario.fechar();
+    }
+  }
+
+  /** Quando o servidor confirmar a entrada, recupera o que a sala disse sem que esta página ouvisse. */
+  async function acertarAoEntrar(): Promise<void> {
+    const [salaId, conhecidas] = [estado.pedida, lista.ultimas(Number.POSITIVE_INFINITY)];
+    const { ok } = await entrada;
+    // Uma sala ainda a caminho se acerta quando chega.
+    if (!ok || salaId !== estado.pedida || salaId !== salaAtual()) return;
+    acertarSala();
+    await canal.acertar(conhecidas);
+  }
+
+  async function abrirCanal(canalId: string): Promise<void> {
+    const { detalhe } = estado;
+    if (!detalhe || !daParaEntrar(detalhe.canais, canalId)) return;
+    const { id: salaId } = detalhe.sala;
+    canal.deixar();
+    if (salaId !== estado.pedida) {
+      // A pessoa desistiu da sala que ainda vinha.
+      aberturas++;
+      ouvirSala(salaId);
+    }
+    canal.abrir(canalId);
+    const guardado = cache.canal(salaId, canalId);
+    if (guardado) canal.mostrar(guardado);
+    else lista.esqueleto();
+    caixa.focar();
+    await canal.carregar(canalId, { comparar: guardado !== null });
+  }
+
+  return {
+    abrirSala,
+    abrirCanal,
+    mostrarInicio,
+    /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
+    salaPronta: async () => (await entrada).ok,
+    /** A conexão voltou: entra de novo na sala. */
+    async voltar(): Promise<void> {
+      const salaId = estado.pedida;
+      if (!salaId) return;
+      ouvirSala(salaId);
+      await acertarAoEntrar();
+      const resposta = await entrada;
+      const recusada = !resposta.ok && !('caiu' in resposta);
+      if (recusada && salaId === estado.pedida && salaId === salaAtual()) await abrirSala(salaId);
+    },
+    /** A sala não existe mais para esta conta. Aberta, dá lugar à seguinte da lista. */
+    async esquecerSala(salaId: string): Promise<void> {
+      const aberta = salaId === salaAtual();
+      const vez = aberta ? ++aberturas : aberturas;
+      if (aberta) {
+        canal.deixar();
+        ouvirSala(null);
+      }
+      await carregarSalas().catch(() => {});
+      if (aberta && vez === aberturas) {
+        const seguinte = estado.salas.find(({ id }) => id !== salaId);
+        if (seguinte) await abrirSala(seguinte.id);
+        else mostrarInicio();
+      }
+      // Só agora: quem sai de uma sala guarda a tela dela.
+      cache.esquecer(salaId);
+    },
+  };
+}
+
+export type ConversaAberta = ReturnType<typeof criarConversaAberta>;

@@ -1,0 +1,39 @@
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { bolinha } from '../presenca.ts';
+import type { Caixa } from './caixa.ts';
+
+/** O nome do que está aberto, e se dá para escrever ali. O servidor confere de novo quando a mensagem chega. */
+export function ligarCabeca({ pagina, casca }: Nucleo, { caixa }: { caixa: Caixa }) {
+  const { estado } = pagina;
+  const simbolo = el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '#');
+  const nome = el('h1', {}, 'chat');
+  casca.cabecalho.append(simbolo, nome);
+
+  function desenhar(): void {
+    const { detalhe } = estado;
+    if (!detalhe) return;
+    const { classList } = caixa.formulario;
+    if (detalhe.dm) {
+      const { outro, bloqueada } = detalhe.dm;
+      simbolo.textContent = '@';
+      nome.replaceChildren(outro.usuario, bolinha(estado.presencas[outro.id] ?? outro.status));
+      classList.remove('somente-leitura');
+      caixa.liberar(!bloqueada, bloqueada ? 'Vocês não podem conversar agora.' : `Conversar com @${outro.usuario}`);
+      return;
+    }
+    const canal = pagina.canalAberto();
+    const pode = canal?.podeEscrever !== false;
+    simbolo.textContent = canal?.topico_de ? '🧵' : '#';
+    nome.replaceChildren(canal?.nome ?? 'chat');
+    classList.toggle('somente-leitura', !pode);
+    if (!canal) caixa.liberar(true, 'Manda a real…');
+    else if (pode) caixa.liberar(true, `Conversar em #${canal.nome}`);
+    else caixa.liberar(false, `Só alguns cargos podem enviar mensagens em #${canal.nome}`);
+  }
+  // Na hora: quem abre um canal já pode escrever nele.
+  pagina.observarJa(['detalhe', 'canalAtual'], desenhar);
+  pagina.observar(['presencas'], () => {
+    if (estado.detalhe?.dm) desenhar();
+  });
+}

@@ -1,0 +1,107 @@
+import { textoDaFalha } from '../api.ts';
+import { MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
+import type { Compositor } from '../chat/compositor.ts';
+import type { ControleDoChat } from '../chat/lista.ts';
+import type { RodapeDoChat } from '../chat/rodape.ts';
+import type { Estado } from '../nucleo/estado.ts';
+import { insistir } from '../nucleo/insistir.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import type { TrechoDaConversa } from '../protocolo/rotas.ts';
+import type { Diarios } from './diario.ts';
+import type { Rascunhos } from './rascunhos.ts';
+
+export interface PecasDoCanal {
+  diarios: Diarios;
+  lista: ControleDoChat;
+  compositor: Compositor;
+  rodape: RodapeDoChat;
+  rascunhos: Rascunhos;
+}
+
+/** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
+export function criarCanalAberto(
+  { api, pagina, ligacao, cache, aviso }: Nucleo,
+  { diarios, lista, compositor, rodape, rascunhos }: PecasDoCanal,
+) {
+  const { salaAtual, canalAtual } = pagina;
+
+  function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false } = {}): void {
+    const ultima = mensagens.at(-1)?.id ?? 0;
+    const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
+    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte);
+  }
+
+  /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */
+  async function carregar(canalId: string, { comparar = false } = {}): Promise<void> {
+    const salaId = salaAtual();
+    if (!salaId) return;
+    const diario = diarios.abrir(salaId);
+    try {
+      const { mensagens, lidaAte } = await api.canal(salaId, canalId);
+      if (canalId !== canalAtual()) return;
+      const atual = { mensagens: diario.atualizar(mensagens, canalId), lidaAte };
+      cache.guardarCanal(salaId, canalId, atual.mensagens, lidaAte);
+      mostrar(atual, { comparar });
+    } catch (erro) {
+      if (canalId === canalAtual()) aviso(textoDaFalha(erro), true);
+    } finally {
+      diario.fechar();
+    }
+  }
+
+  return {
+    mostrar,
+    carregar,
+    /** Com o canal mudam, de uma vez, os outros campos do estado que vêm junto. */
+    abrir(canalId: string | null, junto: Partial<Estado> = {}): void {
+      pagina.mudar({ ...junto, canalAtual: canalId });
+      if (canalId) rascunhos.abrir(canalId);
+    },
+    /** O que está na tela conta como lido, e o que a pessoa escrevia espera por ela. */
+    deixar(): void {
+      const [salaId, canalId] = [salaAtual(), canalAtual()];
+      rodape.limpar();
+      compositor.cancelar();
+      if (!salaId || !canalId) return;
+      rascunhos.guardar(canalId);
+      const mensagens = lista.ultimas(MENSAGENS_POR_CANAL);
+      if (mensagens) cache.guardarCanal(salaId, canalId, mensagens, mensagens.at(-1)?.id ?? null);
+    },
+    /**
+     * Depois de uma queda, acerta o que está na tela com o que o canal tem agora. `conhecidas` é o que estava nela
+     * antes de a página voltar a ouvir a sala: o que chegou desde então não prova que nada falta no meio.
+     */
+    async acertar(conhecidas: Mensagem[] | null): Promise<void> {
+      const [salaId, canalId] = [salaAtual(), canalAtual()];
+      if (!salaId || !canalId || lista.noPassado()) return;
+      // A queda pegou o canal ainda abrindo.
+      if (!conhecidas) return carregar(canalId);
+      const aindaAberto = () => canalId === canalAtual();
+      const diario = diarios.abrir(salaId);
+      const resposta = await insistir(
+        () => api.canal(salaId, canalId),
+        () => aindaAberto() && ligacao.conectada(),
+      ).catch(() => null);
+      diario.fechar();
+      if (!resposta || !aindaAberto() || !lista.ultimas(1)) return;
+
+      const mensagens = diario.atualizar(resposta.mensagens, canalId);
+      const ids = new Set(mensagens.map(({ id }) => id));
+      if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
+        lista.abrir(mensagens, resposta.lidaAte);
+        return;
+      }
+      const primeira = mensagens[0]?.id ?? 0;
+      for (const { id } of conhecidas) if (id >= primeira && !ids.has(id)) lista.remover(id);
+      for (const m of mensagens) {
+        const conhecida = lista.mensagem(m.id);
+        if (!conhecida) lista.adicionar(m, { minha: m.usuario_id === pagina.euId() });
+        else if (!mesmasMensagens([conhecida], [m])) lista.atualizar(m);
+      }
+      lista.conferirLeitura(resposta.lidaAte);
+    },
+  };
+}
+
+export type CanalAberto = ReturnType<typeof criarCanalAberto>;

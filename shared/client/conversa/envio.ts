@@ -1,0 +1,98 @@
+import type { AcoesDoChat } from '../chat/acoes.ts';
+import { ajustarAltura, type Compositor } from '../chat/compositor.ts';
+import { insistir } from '../nucleo/insistir.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import type { Rascunhos } from './rascunhos.ts';
+
+interface TextoEnviado {
+  salaId: string;
+  canalId: string;
+  texto: string;
+  /** A última mensagem da própria pessoa na hora do envio: se esta chegou, o id dela é maior. */
+  depoisDe: number;
+}
+
+export interface PecasDoEnvio {
+  entrada: HTMLTextAreaElement;
+  compositor: Compositor;
+  rascunhos: Rascunhos;
+  acoes: AcoesDoChat;
+  /** A página está nesta sala para o servidor; antes disso ele recusaria a mensagem. */
+  salaPronta: () => Promise<boolean>;
+  ultimaMinha: () => Mensagem | null;
+}
+
+/** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
+export function criarEnvio(
+  { api, pagina, ligacao, aviso }: Nucleo,
+  { entrada, compositor, rascunhos, acoes, salaPronta, ultimaMinha }: PecasDoEnvio,
+) {
+  const semNoticia: TextoEnviado[] = [];
+  let aCaminho = 0;
+
+  /** Uma linha lenta se vê no botão de enviar. */
+  function contarACaminho(mais: 1 | -1): void {
+    aCaminho += mais;
+    entrada.form?.classList.toggle('enviando', aCaminho > 0);
+  }
+
+  async function enviar(): Promise<void> {
+    const texto = entrada.value.trim();
+    if (await acoes.salvarEdicao(texto)) return;
+    const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
+    if (!texto || !salaId || !canalId) return;
+    if (!ligacao.conectada()) {
+      aviso('Sem conexão.', true);
+      return;
+    }
+    const respostaId = compositor.respostaId() ?? undefined;
+    const depoisDe = ultimaMinha()?.id ?? 0;
+    entrada.value = '';
+    ajustarAltura(entrada);
+    compositor.cancelar();
+
+    contarACaminho(1);
+    const resposta = (await salaPronta())
+      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, respostaId })
+      : ({ ok: false, erro: 'Sem conexão.' } as const);
+    contarACaminho(-1);
+    if (resposta.ok) return;
+    if ('caiu' in resposta) {
+      semNoticia.push({ salaId, canalId, texto, depoisDe });
+      return;
+    }
+    aviso(resposta.erro || 'Não consegui enviar.', true);
+    rascunhos.devolver(canalId, texto);
+  }
+
+  return {
+    enviar,
+    /** De volta depois de uma queda, a conversa diz quais mensagens chegaram mesmo sem resposta. */
+    async conferir(): Promise<void> {
+      const achadas = new Set<number>();
+      // Do último ao primeiro: o que volta entra na caixa antes do que já está nela.
+      for (const enviado of semNoticia.splice(0).reverse()) {
+        const { salaId, canalId, texto, depoisDe } = enviado;
+        const resposta = await insistir(() => api.canal(salaId, canalId), ligacao.conectada).catch(() => ({
+          mensagens: [],
+        }));
+        if (!resposta) {
+          // Caiu de novo antes de saber.
+          semNoticia.unshift(enviado);
+          continue;
+        }
+        const chegou = resposta.mensagens.findLast(
+          (m) => m.id > depoisDe && m.usuario_id === pagina.euId() && m.texto === texto && !achadas.has(m.id),
+        );
+        if (chegou) achadas.add(chegou.id);
+        else {
+          aviso('Não consegui enviar.', true);
+          rascunhos.devolver(canalId, texto);
+        }
+      }
+    },
+  };
+}
+
+export type Envio = ReturnType<typeof criarEnvio>;

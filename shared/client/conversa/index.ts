@@ -1,0 +1,136 @@
+import { textoDaFalha } from '../api.ts';
+import { criarAcoesDoChat } from '../chat/acoes.ts';
+import { criarCompositor } from '../chat/compositor.ts';
+import { controleChat } from '../chat/lista.ts';
+import { criarMensagem } from '../chat/mensagem.ts';
+import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
+import { criarRodapeDoChat } from '../chat/rodape.ts';
+import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import { escVaiAoInicio } from '../ui/index.ts';
+import { criarConversaAberta } from './aberta.ts';
+import { ligarCabeca } from './cabeca.ts';
+import { criarCaixa } from './caixa.ts';
+import { criarCanalAberto } from './canal.ts';
+import { criarDiarios } from './diario.ts';
+import { criarEnvio } from './envio.ts';
+import { ligarPresentes } from './presentes.ts';
+import { criarRascunhos } from './rascunhos.ts';
+
+const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
+
+const canalVazio = () =>
+  el(
+    'div',
+    { class: 'chat-vazio' },
+    el('span', { 'aria-hidden': 'true' }, '👋'),
+    el('b', {}, 'Este é o começo da conversa'),
+    el('p', {}, 'Manda a primeira mensagem ou sobe uma transmissão.'),
+  );
+
+/** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
+export function ligarConversa(nucleo: Nucleo) {
+  const { api, pagina, ligacao, casca, aviso, avatar } = nucleo;
+  const { estado, euId, salaAtual, canalAtual } = pagina;
+  const diarios = criarDiarios();
+  const presentes = ligarPresentes(nucleo);
+
+  const chat = el('section', { class: 'chat', id: 'chat', tabindex: -1, 'aria-label': 'Mensagens' });
+  const caixa = criarCaixa(() => envio.enviar());
+  const { entrada, linha, formulario } = caixa;
+  ligarCabeca(nucleo, { caixa });
+  casca.conversa.append(chat, formulario);
+
+  const lista = controleChat({
+    chat,
+    criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
+    carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
+    marcarLida: ({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
+      ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
+    vazio: canalVazio,
+    aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
+  });
+  const rodape = criarRodapeDoChat({
+    antesDe: formulario,
+    entrada,
+    avisar: () =>
+      ligacao.contar('chat:digitando', { salaId: salaAtual() ?? undefined, canalId: canalAtual() ?? undefined }),
+    euId,
+    salaAtual,
+    canalAtual,
+  });
+  const ultimaMinha = () => lista.ultimaDe(euId() ?? '');
+  const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha });
+  const rascunhos = criarRascunhos(entrada, canalAtual);
+  criarSugestoesDeComandos({
+    antesDe: linha,
+    entrada,
+    ativo: () => estado.detalhe?.membros.some(({ bot }) => bot) ?? false,
+  });
+  const acoes = criarAcoesDoChat(nucleo, {
+    compositor,
+    irPara(id) {
+      if (lista.destacar(id)) return;
+      aviso('Essa mensagem é mais antiga — role o chat para cima para encontrá-la.');
+    },
+  });
+
+  const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos });
+  const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });
+  const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta } = aberta;
+  const envio = criarEnvio(nucleo, { entrada, compositor, rascunhos, acoes, salaPronta, ultimaMinha });
+
+  ligacao.ouvir('chat:mensagem', ({ salaId, mensagem }) => {
+    const { canal_id: canalId, usuario_id: autor } = mensagem;
+    diarios.anotar(salaId, { mudanca: chegou(mensagem), canalId });
+    if (salaId !== salaAtual()) return;
+    rodape.parou(autor);
+    if (canalId === canalAtual()) lista.adicionar(mensagem, { minha: autor === euId() });
+  });
+  ligacao.ouvir('chat:editada', ({ salaId, mensagem }) => {
+    diarios.anotar(salaId, { mudanca: mudou(mensagem) });
+    if (salaId === salaAtual()) lista.atualizar(mensagem);
+  });
+  ligacao.ouvir('chat:reacoes', ({ salaId, mensagemId, reacoes }) => {
+    diarios.anotar(salaId, { mudanca: reagiram(mensagemId, reacoes) });
+    if (salaId === salaAtual()) lista.reagiram(mensagemId, reacoes);
+  });
+  ligacao.ouvir('chat:apagada', ({ salaId, mensagemId }) => {
+    diarios.anotar(salaId, { mudanca: apagaram(mensagemId) });
+    if (salaId !== salaAtual()) return;
+    compositor.esquecer(mensagemId);
+    lista.remover(mensagemId);
+  });
+  ligacao.ouvir('chat:digitando', rodape.digitando);
+  ligacao.ouvir('musica:carregando', rodape.carregando);
+  ligacao.aoConectar(async () => {
+    if (!estado.eu) return;
+    await aberta.voltar();
+    await envio.conferir();
+  });
+  document.addEventListener('keydown', (evento) => {
+    if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) mostrarInicio();
+  });
+
+  return {
+    abrirSala,
+    abrirCanal,
+    mostrarInicio,
+    esquecerSala,
+    async irParaMensagem({ id, sala_id: salaId, canal_id: canalId }: Mensagem): Promise<void> {
+      if (salaId !== salaAtual() && !(await abrirSala(salaId))) return;
+      if (canalId !== canalAtual()) await abrirCanal(canalId);
+      if (lista.destacar(id)) return;
+      try {
+        const { mensagens } = await api.aoRedor(salaId, canalId, id);
+        if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
+      } catch (erro) {
+        aviso(textoDaFalha(erro), true);
+      }
+    },
+  };
+}
+
+export type Conversa = ReturnType<typeof ligarConversa>;

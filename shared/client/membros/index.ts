@@ -1,0 +1,50 @@
+import { tem } from '../../regras/permissoes.ts';
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { criarListaDeMembros } from './lista.ts';
+
+/** Quem participa da sala aberta, na coluna da direita, e o que a própria pessoa pode ali. */
+export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): void {
+  const { estado, salaAtual, mudar } = pagina;
+  const total = el('span');
+  const lista = el('div');
+  const abrir = casca.botaoDaGaveta('membros');
+  casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total)), lista);
+  casca.cabecalho.append(abrir);
+  const desenharLista = criarListaDeMembros(lista, avatar);
+
+  pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {
+    const { detalhe, atividades, ouvindo } = estado;
+    const membros = detalhe && !detalhe.dm ? detalhe.membros : [];
+    casca.membros.hidden = membros.length === 0;
+    abrir.hidden = membros.length === 0;
+    casca.app.classList.toggle('com-membros', membros.length > 0);
+    total.textContent = `— ${membros.length}`;
+    desenharLista({ membros, cargos: detalhe?.cargos ?? [], statusDe: pagina.statusDe, atividades, ouvindo });
+  });
+
+  /** Um cargo novo muda o que a pessoa pode fazer aqui. */
+  async function atualizarEu(): Promise<void> {
+    const salaId = salaAtual();
+    if (!salaId || pagina.modo() !== 'sala') return;
+    const eu = await api.euNaSala(salaId).catch(() => null);
+    if (!eu || !estado.detalhe || salaId !== salaAtual()) return;
+    mudar({ detalhe: { ...estado.detalhe, eu, podeFixar: tem(eu.permissoes, 'gerenciar_mensagens') } });
+  }
+
+  ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
+    const { detalhe } = estado;
+    if (salaId !== salaAtual() || !detalhe || !membros.some(({ id }) => id === pagina.euId())) return;
+    const comPresenca = membros.map((membro) => {
+      const status = pagina.statusDe(membro.id);
+      return { ...membro, status, online: status !== 'offline' };
+    });
+    mudar({ detalhe: { ...detalhe, membros: comPresenca } });
+    atualizarEu();
+  });
+  ligacao.ouvir('sala:cargos', ({ salaId, cargos }) => {
+    if (salaId !== salaAtual() || !estado.detalhe) return;
+    mudar({ detalhe: { ...estado.detalhe, cargos } });
+    atualizarEu();
+  });
+}

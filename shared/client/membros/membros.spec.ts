@@ -1,0 +1,39 @@
+import { expect, test } from '@playwright/test';
+import { abrirBancada } from '../../../testes/bancada.ts';
+
+test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
+  await abrirBancada(
+    page,
+    `import { el } from './shared/client/dom.ts';
+     import { criarListaDeMembros } from './shared/client/membros/lista.ts';
+     const pessoa = (id, usuario, extra = {}) => ({ id, usuario, papel: 'membro', cargos: [], cor_cargo: null, ...extra });
+     const membros = [
+       pessoa('a', 'Ana', { papel: 'dono', cor_cargo: 'rgb(240, 138, 166)' }),
+       pessoa('b', '<b>Bia</b>', { parceiro: true }),
+       pessoa('c', 'Caio'),
+       pessoa('d', 'Duda'),
+     ];
+     const lista = el('div');
+     document.body.append(lista);
+     const desenhar = criarListaDeMembros(lista, (_pessoa, classe) => el('span', { class: classe }));
+     window.desenhar = (status) => desenhar({
+       membros, cargos: [], statusDe: (id) => status[id] ?? 'offline',
+       atividades: { b: 'Xadrez', d: 'Damas' },
+       ouvindo: { b: { titulo: 'Aquarela', artista: 'Toquinho' }, c: { titulo: 'Aquarela', artista: 'Toquinho' } },
+     });
+     window.desenhar({ b: 'ocupado', c: 'ausente' });`,
+  );
+  const linhas = page.locator('.membro');
+  await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 2', 'Offline — 1']);
+  await expect(linhas).toHaveText(['Ana👑', /^<b>Bia<\/b>.*🎮 Xadrez$/u, 'Caio🎵 Aquarela — Toquinho', 'Duda']);
+  await expect(page.getByText('Ana', { exact: true })).toHaveCSS('--cor', 'rgb(240, 138, 166)');
+  await expect(linhas.nth(1).getByTitle('Ocupado')).toBeAttached();
+  await expect(linhas.nth(1).getByRole('img', { name: 'Feedback Parceiro' })).toBeAttached();
+  await expect(page.getByTitle('Ouvindo no Spotify: Aquarela — Toquinho')).toHaveCount(1);
+
+  // Quem não mudou continua sendo o mesmo elemento.
+  await linhas.nth(3).evaluate((linha) => linha.setAttribute('data-mesma', ''));
+  await page.evaluate("window.desenhar({ a: 'online', b: 'online' })");
+  await expect(page.locator('[data-mesma]')).toHaveText('Duda');
+  await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 1', 'Offline — 2']);
+});

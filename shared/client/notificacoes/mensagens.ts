@@ -1,0 +1,107 @@
+import { el } from '../dom.ts';
+import { gravarLocal, lerLocal } from '../guardado.ts';
+import type { ResumoDeNotificacao } from '../protocolo/registros.ts';
+import { type GruposDeSom, sons } from '../sons.ts';
+import type { Aviso } from '../ui/index.ts';
+
+export const CHAVE_PREFS = 'quorbel.notificacoes';
+const CHAVE_PERGUNTOU = 'quorbel.notificacoes.perguntou';
+/** Uma rajada na mesma sala faz um som só. */
+const INTERVALO_MS = 4000;
+const FAIXA_DEPOIS_MS = 4000;
+
+interface Preferencias {
+  sistema: boolean;
+  sons: GruposDeSom;
+}
+
+export interface AlvoDaNotificacao {
+  salaId: string;
+  canalId: string | null;
+}
+
+export interface OpcoesDasNotificacoes {
+  euId: () => string | null;
+  /** A conversa está na tela. */
+  vendo: (salaId: string, canalId: string | null) => boolean;
+  silenciada: (salaId: string) => boolean;
+  abrir: (alvo: AlvoDaNotificacao) => void;
+  aoNaoLida: (salaId: string, canalId: string | null) => void;
+  aviso: Aviso;
+  /** Onde a pergunta espera resposta. */
+  recados: HTMLElement;
+}
+
+export function lerPrefs(): Preferencias {
+  const guardadas = lerLocal<Partial<Preferencias>>(CHAVE_PREFS, {});
+  const grupos = { mensagem: true, voz: true, transmissao: true };
+  return { sistema: true, ...guardadas, sons: { ...grupos, ...guardadas.sons } };
+}
+
+const naFrente = () => document.visibilityState === 'visible' && document.hasFocus();
+const permissao = () => ('Notification' in window ? Notification.permission : 'denied');
+
+/** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */
+export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
+  const { euId, vendo, silenciada, abrir, aoNaoLida, aviso, recados } = opcoes;
+  const prefs = lerPrefs();
+  const ultimaPorSala = new Map<string, number>();
+  sons.preferir(prefs.sons);
+
+  function mostrar(titulo: string, corpo: string, alvo: AlvoDaNotificacao): void {
+    if (!prefs.sistema || permissao() !== 'granted') return;
+    const comoMostrar = { body: corpo, icon: 'favicon.png', tag: `sala-${alvo.salaId}`, renotify: true, silent: true };
+    try {
+      const notificacao = new Notification(titulo, comoMostrar);
+      notificacao.onclick = () => {
+        window.focus();
+        abrir(alvo);
+        notificacao.close();
+      };
+    } catch {
+      // Alguns navegadores de celular só notificam com a página fechada.
+    }
+  }
+
+  function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): void {
+    if (mensagem.usuario_id === euId() || silenciada(salaId)) return;
+    const canalId = canal?.id ?? null;
+    const naTela = vendo(salaId, canalId);
+    if (naTela && naFrente()) return;
+    if (!naTela) aoNaoLida(salaId, canalId);
+
+    const agora = Date.now();
+    const repetida = agora - (ultimaPorSala.get(salaId) ?? 0) < INTERVALO_MS;
+    ultimaPorSala.set(salaId, agora);
+    if (!repetida) sons.mensagem();
+    if (naFrente()) return;
+    const lugar = sala.tipo === 'dm' ? '' : ` · ${sala.nome}${canal ? ` #${canal.nome}` : ''}`;
+    mostrar(mensagem.usuario + lugar, mensagem.texto || 'Mandou uma mensagem.', { salaId, canalId });
+  }
+
+  /** Pergunta uma vez por aparelho; o navegador só deixa pedir depois de um clique. */
+  function oferecer(): void {
+    if (permissao() !== 'default' || lerLocal(CHAVE_PERGUNTOU, null) !== null) return;
+    const responder = async (sim: boolean) => {
+      faixa.remove();
+      gravarLocal(CHAVE_PERGUNTOU, 1);
+      const resposta = sim && (await Notification.requestPermission().catch(permissao));
+      if (resposta === 'granted') aviso('Pronto! Você vai ser avisado das mensagens novas.');
+      if (resposta === 'denied') {
+        aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
+      }
+    };
+    const botao = (texto: string, classe: string, sim: boolean) =>
+      el('button', { type: 'button', class: `btn ${classe}`, onclick: () => responder(sim) }, texto);
+    const faixa = el(
+      'div',
+      { class: 'notif-faixa', role: 'region', 'aria-label': 'Notificações' },
+      el('span', {}, '🔔 Quer ser avisado das mensagens mesmo com o Quorbel fechado?'),
+      botao('Ativar notificações', 'btn-primario', true),
+      botao('Agora não', 'btn-fantasma', false),
+    );
+    recados.append(faixa);
+  }
+
+  return { aoMensagem, iniciar: () => setTimeout(oferecer, FAIXA_DEPOIS_MS) };
+}

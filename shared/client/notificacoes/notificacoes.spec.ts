@@ -1,0 +1,88 @@
+import { expect, type Page, test } from '@playwright/test';
+import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
+
+/** Uma página na sala "s", canal "c", que anota em `ouvidos` tudo o que chega à pessoa. */
+const abrir = (page: Page, permissao: NotificationPermission) =>
+  abrirBancada(
+    page,
+    `import { sons } from './shared/client/sons.ts';
+     import { criarNotificacoes } from './shared/client/notificacoes/mensagens.ts';
+     const ouvidos = [];
+     let naFrente = true;
+     document.hasFocus = () => naFrente;
+     window.Notification = class {
+       static permission = '${permissao}';
+       static requestPermission = async () => (this.permission = window.resposta);
+       constructor(titulo, { body }) { ouvidos.push(titulo + ': ' + body); }
+     };
+     sons.mensagem = () => ouvidos.push('som');
+     const notificacoes = criarNotificacoes({
+       euId: () => 'eu', vendo: (sala, canal) => sala === 's' && canal === 'c', silenciada: (sala) => sala === 'muda',
+       abrir() {}, aoNaoLida: (sala, canal) => ouvidos.push('+' + sala + '/' + canal),
+       aviso: (texto, erro) => ouvidos.push((erro ? '! ' : '') + texto), recados: document.body,
+     });
+     notificacoes.iniciar();
+     window.ouvir = () => ouvidos.splice(0);
+     window.chegar = (frente, salaId, canal, texto = 'oi', autor = 'bia') => {
+       naFrente = frente;
+       notificacoes.aoMensagem({ salaId, sala: { nome: 'Sala', tipo: canal ? 'sala' : 'dm', icone: null },
+         canal: canal && { id: canal, nome: 'geral' }, mensagem: { id: 1, usuario_id: autor, usuario: 'Bia', texto } });
+       return ouvir();
+     };`,
+  );
+
+test('cada mensagem nova soa, conta ou notifica conforme o que a pessoa está vendo', async ({ page }) => {
+  await abrir(page, 'granted');
+  const casos: [string, string[]][] = [
+    ["true, 's', 'c'", []],
+    ["true, 't', 'c', 'oi', 'eu'", []],
+    ["false, 'muda', 'c'", []],
+    ["false, 's', 'c'", ['som', 'Bia · Sala #geral: oi']],
+    // Uma rajada faz um som só, mas cada mensagem aparece.
+    ["false, 's', 'outro', ''", ['+s/outro', 'Bia · Sala #geral: Mandou uma mensagem.']],
+    ["true, 't', 'x'", ['+t/x', 'som']],
+    ["false, 'dm', null", ['+dm/null', 'som', 'Bia: oi']],
+  ];
+  for (const [chegada, esperado] of casos) {
+    expect(await page.evaluate(`window.chegar(${chegada})`), chegada).toEqual(esperado);
+  }
+});
+
+test('uma conversa que não para soa uma vez só, até fazer silêncio', async ({ page }) => {
+  await pararRelogio(page);
+  await abrir(page, 'denied');
+  const sons: boolean[] = [];
+  for (const pausa of [0, 3000, 3000, 4000, 3000]) {
+    await page.clock.fastForward(pausa);
+    sons.push((await page.evaluate<string[]>("chegar(true, 't', 'x')")).includes('som'));
+  }
+  expect(sons).toEqual([true, false, false, true, false]);
+});
+
+test('as notificações são oferecidas uma vez por aparelho', async ({ page }) => {
+  const faixa = page.getByRole('region', { name: 'Notificações' });
+  const casos = [
+    ['Agora não', 'default', []],
+    ['Ativar notificações', 'default', []],
+    ['Ativar notificações', 'granted', ['Pronto! Você vai ser avisado das mensagens novas.']],
+    [
+      'Ativar notificações',
+      'denied',
+      ['! O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.'],
+    ],
+  ] as const;
+  await pararRelogio(page);
+  for (const [botao, resposta, avisos] of casos) {
+    await abrir(page, 'default');
+    await page.evaluate(`window.resposta = '${resposta}'`);
+    await page.clock.fastForward(4000);
+    await faixa.getByRole('button', { name: botao }).click();
+    await expect(faixa).toHaveCount(0);
+    expect(await page.evaluate('ouvir()'), resposta).toEqual(avisos);
+
+    await abrir(page, 'default');
+    await page.clock.fastForward(10_000);
+    await expect(faixa).toHaveCount(0);
+    await page.evaluate('localStorage.clear()');
+  }
+});

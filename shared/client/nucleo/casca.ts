@@ -1,0 +1,121 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { entrar } from '../ui/index.ts';
+import type { EstadoDaPagina } from './estado.ts';
+
+type Gaveta = 'lateral' | 'membros';
+
+/** Com esta largura de tela ou menos, cada coluna entra por cima da conversa. A folha de estilo diz o mesmo. */
+const ATE_PX: Record<Gaveta, number> = { lateral: 900, membros: 1100 };
+
+/**
+ * Os lugares da página, vazios: cada recurso põe neles o que é seu, na ordem em que é ligado. Um elemento com
+ * `data-modos` só aparece neles, e `hidden` é de quem o criou.
+ */
+export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagina) {
+  const bolhas = el('div', { class: 'trilha-rolagem' });
+  const trilha = el('nav', { class: 'trilha', 'aria-label': 'Salas' }, bolhas);
+  const recados = el('div', { class: 'recados' });
+  const acoesDoTopo = el('div', { class: 'topo-acoes' });
+  const topo = el('header', { class: 'topo' }, el('span', { class: 'topo-marca' }, 'quorbel'), recados, acoesDoTopo);
+  const cabecaDaLateral = el('div', { class: 'lateral-cabeca' });
+  const corpoDaLateral = el('div', { class: 'lateral-corpo' });
+  const colunas = {
+    lateral: el('aside', { class: 'lateral', tabindex: -1, 'aria-label': 'Canais' }, cabecaDaLateral, corpoDaLateral),
+    membros: el('aside', { class: 'membros', tabindex: -1, 'aria-label': 'Membros', hidden: true }),
+  };
+  const cabecalho = el('header', { class: 'cabecalho' }, botaoDaGaveta('lateral'));
+  const cena = el('div', { class: 'cena' });
+  const conversa = el('main', { class: 'conversa', 'data-modos': 'sala dm' }, cabecalho, cena);
+  const inicio = el('main', { class: 'inicio', 'data-modos': 'inicio' }, botaoDaGaveta('lateral'));
+  const veu = el('div', { class: 'veu', onclick: () => fecharGaveta() });
+  const app = el('div', { class: 'app' }, veu, trilha, topo, colunas.lateral, conversa, inicio, colunas.membros);
+  const torradas = el('div', { class: 'torradas' });
+  document.body.append(app, torradas);
+
+  let aberta: { gaveta: Gaveta; quemAbriu: HTMLElement; atras: HTMLElement[] } | null = null;
+
+  /** Falso quando não havia nenhuma aberta. */
+  function fecharGaveta(): boolean {
+    if (!aberta) return false;
+    const { quemAbriu, atras } = aberta;
+    aberta = null;
+    app.classList.remove('lateral-aberta', 'membros-abertos');
+    for (const elemento of atras) elemento.inert = false;
+    quemAbriu.focus({ preventScroll: true });
+    return true;
+  }
+
+  function abrirGaveta(gaveta: Gaveta, quemAbriu: HTMLElement): void {
+    const nela = gaveta === 'lateral' ? [trilha, topo, colunas.lateral] : [colunas.membros];
+    const atras = [trilha, topo, colunas.lateral, conversa, inicio, colunas.membros].filter((um) => !nela.includes(um));
+    aberta = { gaveta, quemAbriu, atras };
+    app.classList.add(gaveta === 'lateral' ? 'lateral-aberta' : 'membros-abertos');
+    for (const elemento of atras) elemento.inert = true;
+    colunas[gaveta].focus();
+  }
+
+  function botaoDaGaveta(gaveta: Gaveta): HTMLButtonElement {
+    const [dica, classe, desenho] =
+      gaveta === 'lateral' ? ['Menu', 'so-gaveta', ICONES.menu] : ['Membros', 'so-gaveta-membros', ICONES.amigos];
+    const botao = el(
+      'button',
+      {
+        type: 'button',
+        class: `btn-icone ${classe}`,
+        title: dica,
+        'aria-label': dica,
+        onclick: () => abrirGaveta(gaveta, botao),
+      },
+      icone(desenho),
+    );
+    return botao;
+  }
+
+  app.addEventListener('keydown', (evento) => {
+    if (evento.key === 'Escape' && fecharGaveta()) evento.stopPropagation();
+  });
+  // Com espaço para a coluna não há gaveta, e nada pode continuar atrás dela.
+  for (const [gaveta, largura] of Object.entries(ATE_PX)) {
+    matchMedia(`(width > ${largura}px)`).addEventListener('change', ({ matches }) => {
+      if (matches && aberta?.gaveta === gaveta) fecharGaveta();
+    });
+  }
+
+  let antes = { modo: '', sala: salaAtual(), canal: estado.canalAtual };
+  observarJa(['detalhe', 'canalAtual'], () => {
+    const agora = { modo: modo(), sala: salaAtual(), canal: estado.canalAtual };
+    const [outroModo, outraSala] = [agora.modo !== antes.modo, agora.sala !== antes.sala];
+    const outroCanal = agora.canal !== antes.canal;
+    antes = agora;
+    if (outroModo || outraSala || outroCanal) fecharGaveta();
+    if (!outroModo && !outraSala) return;
+    app.dataset.modo = agora.modo;
+    if (outroModo) entrar(agora.modo === 'inicio' ? inicio : conversa);
+    if (outroModo || agora.modo === 'sala') entrar(corpoDaLateral);
+  });
+
+  return {
+    app,
+    /** A coluna das salas: o que fica sempre à vista entra nela, e o que rola, nas bolhas. */
+    trilha,
+    bolhas,
+    topo,
+    /** Os recados que esperam resposta, um por vez. */
+    recados,
+    acoesDoTopo,
+    lateral: colunas.lateral,
+    cabecaDaLateral,
+    corpoDaLateral,
+    cabecalho,
+    /** As transmissões, acima da conversa. Uma chamada direta fica antes dela. */
+    cena,
+    conversa,
+    inicio,
+    membros: colunas.membros,
+    torradas,
+    botaoDaGaveta,
+  };
+}
+
+export type Casca = ReturnType<typeof criarCasca>;

@@ -1,0 +1,86 @@
+import { criarApi, type Pedir, type QuorbelApi, textoDaFalha } from '../api.ts';
+import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
+import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
+import type { Falha } from '../protocolo/resultado.ts';
+import {
+  type Aviso,
+  criarMenuContexto,
+  criarPopover,
+  criarTorradas,
+  type MenuDeContexto,
+  type Popover,
+} from '../ui/index.ts';
+import { type Casca, criarCasca } from './casca.ts';
+import { criarEstado, type EstadoDaPagina } from './estado.ts';
+import { criarLigacao, type Ligacao } from './ligacao.ts';
+import { emOrdem } from './ordem-das-salas.ts';
+import type { Plataforma } from './plataforma.ts';
+
+export type Avatar = (pessoa: PessoaComFoto, classe?: string) => HTMLElement;
+
+/** Espera um pedido, pela API ou pela conexão. Uma recusa vira um aviso vermelho, e não há resposta. */
+export type Tentar = <T>(pedido: Promise<T>, semTexto?: string) => Promise<Exclude<T, Falha> | null>;
+
+/** O que todo recurso recebe. O que um usa do outro vem à parte, pelo nome. */
+export interface Nucleo {
+  plataforma: Plataforma;
+  api: QuorbelApi;
+  pedir: Pedir;
+  tentar: Tentar;
+  ligacao: Ligacao;
+  pagina: EstadoDaPagina;
+  cache: CacheDeSalas;
+  casca: Casca;
+  aviso: Aviso;
+  menu: MenuDeContexto;
+  popover: Popover;
+  avatar: Avatar;
+  carregarSalas: () => Promise<void>;
+}
+
+const recusado = (resposta: unknown): resposta is Falha =>
+  typeof resposta === 'object' && resposta !== null && 'ok' in resposta && resposta.ok === false;
+
+export function criarTentar(aviso: Aviso): Tentar {
+  return async <T>(pedido: Promise<T>, semTexto?: string) => {
+    try {
+      const resposta = await pedido;
+      if (!recusado(resposta)) return resposta as Exclude<T, Falha>;
+      aviso(resposta.erro || semTexto || 'Não consegui.', true);
+    } catch (erro) {
+      aviso(textoDaFalha(erro, semTexto), true);
+    }
+    return null;
+  };
+}
+
+export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plataforma)): Nucleo {
+  const api = criarApi(plataforma);
+  const pagina = criarEstado();
+  const casca = criarCasca(pagina);
+  const aviso = criarTorradas(casca.torradas);
+
+  let pedidosDeSalas = 0;
+  async function carregarSalas(): Promise<void> {
+    const vez = ++pedidosDeSalas;
+    const salas = await api.listarSalas();
+    // Uma resposta atrasada traria de volta o que já mudou.
+    if (vez === pedidosDeSalas) pagina.mudar({ salas: emOrdem(salas) });
+  }
+
+  return {
+    plataforma,
+    api,
+    pedir: api.pedir,
+    tentar: criarTentar(aviso),
+    ligacao,
+    pagina,
+    cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
+    casca,
+    aviso,
+    menu: criarMenuContexto(),
+    popover: criarPopover(),
+    avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl, plataforma.token() ?? undefined),
+    carregarSalas,
+  };
+}

@@ -1,0 +1,16 @@
+/** Tudo em que a página do navegador e a da janela do computador diferem. O resto é o mesmo código. */
+export interface Plataforma {
+  /** O endereço do servidor, sem barra no fim. No navegador basta a raiz de onde a página veio. */
+  servidor: string;
+  /** O token guardado por esta página; nada quando o cookie da sessão vai sozinho. */
+  token: () => string | null;
+  /** A conversa a abrir quando a página começa. */
+  lugarInicial: () => string | null;
+  /** A conversa que passou para a tela; nada é o Início. */
+  aoMudarDeLugar: (salaId: string | null, ehDm: boolean) => void;
+  mostrarNaoLidas: (total: number) => void;
+  /** O servidor não reconhece mais a sessão. */
+  aoPerderSessao: () => void;
+  /** A pessoa saiu da conta, ou a conta acabou. */
+  aoSair: () => void;
+}

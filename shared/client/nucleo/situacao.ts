@@ -1,0 +1,47 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from './nucleo.ts';
+
+/** A linha que diz se a página fala com o servidor, e o recado de que há uma versão mais nova dele. */
+export function ligarSituacao({ casca, ligacao }: Nucleo): void {
+  const linha = el('span', { class: 'conexao', id: 'conexao', role: 'status' }, 'conectando');
+  casca.topo.firstElementChild?.after(linha);
+  ligacao.aoMudar((situacao) => {
+    linha.textContent = situacao;
+    linha.dataset.situacao = situacao;
+  });
+
+  function avisarVersao(versao: string): void {
+    const recado = el(
+      'div',
+      { class: 'torrada torrada-versao', role: 'status' },
+      el('b', {}, `Nova versão do Quorbel${versao && ` (${versao})`}`),
+      el('p', {}, 'Atualize quando quiser — esta continua funcionando.'),
+      el('button', { type: 'button', class: 'btn btn-primario', onclick: () => location.reload() }, 'Atualizar'),
+      el(
+        'button',
+        {
+          type: 'button',
+          class: 'icone-btn',
+          title: 'Depois',
+          'aria-label': 'Depois',
+          onclick: () => recado.remove(),
+        },
+        icone(ICONES.fechar),
+      ),
+    );
+    casca.recados.append(recado);
+  }
+
+  let carregada: string | null = null;
+  let avisou = false;
+  // Uma vez por página, e nada se recarrega sozinho.
+  ligacao.ouvir('servidor:versao', ({ versao, gitSha }) => {
+    const id = gitSha || versao;
+    if (!id) return;
+    carregada ??= id;
+    if (id === carregada || avisou) return;
+    avisou = true;
+    avisarVersao(versao);
+  });
+}

@@ -1,0 +1,157 @@
+import type { Conversa } from '../conversa/index.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { LinhaDaSala } from '../protocolo/registros.ts';
+import { confirmar } from '../ui/index.ts';
+import { convidarAmigos } from './convidar.ts';
+import { criarEntradas } from './entradas.ts';
+
+/** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
+export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
+  const { api, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+  const { estado, salaAtual } = pagina;
+  const { criarSala, entrarPorConvite, adicionarSala } = criarEntradas(nucleo, {
+    async aoEntrar({ id }) {
+      await carregarSalas();
+      await conversa.abrirSala(id);
+    },
+  });
+
+  /** Salas das quais a própria pessoa está saindo: não é preciso que lhe contem. */
+  const saindo = new Set<string>();
+  async function largar(salaId: string, pedido: Promise<unknown>): Promise<void> {
+    saindo.add(salaId);
+    if (await tentar(pedido)) await conversa.esquecerSala(salaId);
+    saindo.delete(salaId);
+  }
+
+  async function perguntarSair({ id, nome }: LinhaDaSala): Promise<void> {
+    const sim = await confirmar({
+      titulo: `Sair de "${nome}"?`,
+      texto: 'Você só volta com um convite novo.',
+      botao: 'Sair da sala',
+      perigo: true,
+    });
+    if (sim) await largar(id, api.sairDaSala(id));
+  }
+
+  async function perguntarExcluir({ id, nome }: LinhaDaSala): Promise<void> {
+    const sim = await confirmar({
+      titulo: `Excluir "${nome}"?`,
+      texto: 'Isso apaga a sala para todo mundo, com os canais e o chat junto. Não tem como desfazer.',
+      botao: 'Excluir sala',
+      perigo: true,
+    });
+    if (sim) await largar(id, api.excluirSala(id));
+  }
+
+  const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
+
+  function abrirMenu(): void {
+    const detalhe = salaAberta();
+    if (!detalhe) return;
+    const { sala, papel } = detalhe;
+    const convidar = () => convidarAmigos(sala, nucleo);
+    menu.abrir(
+      [
+        [{ texto: 'Convidar pessoas', icone: ICONES.convidar, classe: 'destaque', aoClicar: convidar }],
+        [
+          papel === 'dono'
+            ? { texto: 'Excluir sala', icone: ICONES.lixeira, classe: 'perigo', aoClicar: () => perguntarExcluir(sala) }
+            : { texto: 'Sair da sala', icone: ICONES.sair, classe: 'perigo', aoClicar: () => perguntarSair(sala) },
+        ],
+      ],
+      casca.cabecaDaLateral,
+      'aj-menu',
+    );
+  }
+
+  const titulo = el('button', { type: 'button', class: 'lateral-titulo', id: 'titulo-sala', onclick: abrirMenu });
+  const dicaDoMenu = 'Opções da sala';
+  casca.cabecaDaLateral.append(
+    titulo,
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'btn-icone aj-seta',
+        title: dicaDoMenu,
+        'aria-label': dicaDoMenu,
+        'data-modos': 'sala',
+        onclick: abrirMenu,
+      },
+      icone(ICONES.seta),
+    ),
+  );
+  titulo.textContent = 'Quorbel';
+  pagina.observar(['detalhe'], () => {
+    titulo.textContent = salaAberta()?.sala.nome ?? 'Conversas';
+  });
+
+  const aoConvidar = () => {
+    const detalhe = salaAberta();
+    if (detalhe) convidarAmigos(detalhe.sala, nucleo);
+  };
+  casca.cabecalho.append(
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'cabecalho-acao',
+        id: 'btn-convidar',
+        'aria-label': 'Convidar',
+        'data-modos': 'sala',
+        onclick: aoConvidar,
+      },
+      icone(ICONES.convidar),
+      el('span', { class: 'rotulo' }, 'Convidar'),
+    ),
+  );
+
+  const dicaDeCriar = 'Criar uma sala';
+  casca.trilha.append(
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'bolha bolha-nova',
+        title: dicaDeCriar,
+        'aria-label': dicaDeCriar,
+        onclick: adicionarSala,
+      },
+      icone(ICONES.novo),
+    ),
+  );
+  casca.inicio.append(
+    el(
+      'div',
+      { class: 'inicio-convite' },
+      el('span', { 'aria-hidden': 'true' }, '👋'),
+      el('h1', {}, 'Escolha uma sala para conversar'),
+      el('p', {}, 'Crie a sua e chame a galera, ou entre numa com o convite que te mandaram.'),
+      el(
+        'div',
+        { class: 'inicio-acoes' },
+        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: entrarPorConvite }, 'Tenho um convite'),
+        el('button', { type: 'button', class: 'btn btn-primario', onclick: criarSala }, 'Criar uma sala'),
+      ),
+    ),
+  );
+
+  ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
+    const detalhe = salaAberta();
+    if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
+    carregarSalas().catch(() => {});
+  });
+  ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
+    if (salaId !== salaAtual() || saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
+    aviso('Você não faz mais parte dessa sala.', true);
+    conversa.esquecerSala(salaId);
+  });
+  ligacao.ouvir('sala:excluida', ({ salaId }) => {
+    if (saindo.has(salaId)) return;
+    if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
+    conversa.esquecerSala(salaId);
+  });
+}

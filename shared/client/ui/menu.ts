@@ -1,0 +1,112 @@
+import { el } from '../dom.ts';
+import { icone } from '../icones.ts';
+import { colocar } from './lugar.ts';
+
+export interface ItemDeMenu {
+  texto: string;
+  /** Um desenho da tabela de ícones. */
+  icone?: string;
+  /** O que o texto quer dizer, quando ele é só um símbolo. */
+  dica?: string;
+  classe?: string;
+  /** Corre com o menu já fechado. */
+  aoClicar: () => unknown;
+}
+
+/** Itens que andam juntos, um embaixo do outro ou numa linha só. O que não vale agora fica de fora. */
+export type GrupoDeMenu =
+  readonly (ItemDeMenu | false | null | undefined)[] | { emLinha: readonly ItemDeMenu[]; classe?: string };
+
+export interface MenuDeContexto {
+  /**
+   * Abre os grupos, separados por uma linha, no ponto do clique ou embaixo de uma âncora. Pedido de novo na mesma
+   * âncora, fecha.
+   */
+  abrir(grupos: readonly GrupoDeMenu[], onde: MouseEvent | HTMLElement, classe?: string): void;
+  fechar(): void;
+}
+
+/** O menu da página: um só, e enquanto está aberto o teclado é dele. */
+export function criarMenuContexto(): MenuDeContexto {
+  let atual: { ancora: HTMLElement | null; fechar: () => void } | null = null;
+
+  const desenharItem = ({ texto, icone: desenho, dica, classe, aoClicar }: ItemDeMenu) =>
+    el(
+      'button',
+      { type: 'button', class: classe, role: 'menuitem', title: dica, 'aria-label': dica, onclick: () => aoClicar() },
+      desenho && icone(desenho),
+      texto,
+    );
+
+  function desenharGrupo(grupo: GrupoDeMenu): HTMLElement[] {
+    if ('emLinha' in grupo) return [el('div', { class: grupo.classe }, ...grupo.emLinha.map(desenharItem))];
+    return grupo.filter((item) => Boolean(item)).map((item) => desenharItem(item as ItemDeMenu));
+  }
+
+  function aoTeclar(menu: HTMLElement, fechar: () => void, evento: KeyboardEvent): void {
+    const itens = [...menu.querySelectorAll('button')];
+    const com = itens.findIndex((item) => item.matches(':focus'));
+    const destinos: Record<string, number> = {
+      ArrowDown: (com + 1) % itens.length,
+      ArrowUp: Math.max(com, 0) - 1,
+      Home: 0,
+      End: -1,
+    };
+    const destino = destinos[evento.key];
+    if (destino !== undefined) itens.at(destino)?.focus();
+    else if (evento.key === 'Escape' || evento.key === 'Tab') fechar();
+    else return;
+    evento.preventDefault();
+    evento.stopImmediatePropagation();
+  }
+
+  return {
+    abrir(grupos, onde, classe) {
+      const ancora = onde instanceof HTMLElement ? onde : null;
+      const deNovo = ancora !== null && atual?.ancora === ancora;
+      atual?.fechar();
+      if (deNovo) return;
+
+      const quemTinhaOFoco = document.activeElement;
+      const vigia = new AbortController();
+      const partes = grupos.map(desenharGrupo).filter((itens) => itens.length > 0);
+      const menu = el(
+        'div',
+        { class: classe ? `menu-contexto ${classe}` : 'menu-contexto', role: 'menu' },
+        ...partes.flatMap((itens, posicao) => (posicao > 0 ? [el('hr'), ...itens] : itens)),
+      );
+      function fechar(): void {
+        const devolverFoco = menu.contains(document.activeElement);
+        vigia.abort();
+        menu.remove();
+        ancora?.classList.remove('menu-aberto');
+        atual = null;
+        if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+      }
+      // Na captura, antes do próprio item: a ação encontra o menu já fechado, e pode abrir outra coisa.
+      menu.addEventListener('click', fechar, true);
+
+      const ouvir = { capture: true, signal: vigia.signal };
+      const seFora = ({ target }: Event) => {
+        const dentro = target instanceof Node && (menu.contains(target) || ancora?.contains(target));
+        if (!dentro) fechar();
+      };
+      // Só o que a própria pessoa rola o fecha: a conversa também rola sozinha, quando alguém escreve.
+      for (const gesto of ['pointerdown', 'wheel', 'touchmove']) {
+        document.addEventListener(gesto, seFora, { ...ouvir, passive: true });
+      }
+      document.addEventListener('keydown', (evento) => aoTeclar(menu, fechar, evento), ouvir);
+      window.addEventListener('blur', fechar, { signal: vigia.signal });
+
+      ancora?.classList.add('menu-aberto');
+      if (ancora) menu.style.setProperty('--largura-da-ancora', `${ancora.offsetWidth}px`);
+      document.body.append(menu);
+      if (onde instanceof MouseEvent) colocar(menu, onde);
+      else colocar(menu, onde, { folga: 4 });
+      atual = { ancora, fechar };
+      // Aberto pelo teclado, continua no teclado.
+      if (ancora || (onde instanceof MouseEvent && onde.button !== 2)) menu.querySelector('button')?.focus();
+    },
+    fechar: () => atual?.fechar(),
+  };
+}

@@ -1,0 +1,52 @@
+import { colocar } from './lugar.ts';
+
+/** Chama `aoClicar` no próximo clique da página, menos no que está acontecendo agora. Devolve como desistir. */
+function vigiarCliques(aoClicar: (evento: MouseEvent) => void): () => void {
+  const armar = setTimeout(() => document.addEventListener('click', aoClicar, true));
+  return () => {
+    clearTimeout(armar);
+    document.removeEventListener('click', aoClicar, true);
+  };
+}
+
+export interface Popover {
+  abrir<Elemento extends HTMLElement>(elemento: Elemento, ancora: Element): Elemento;
+  fechar(): void;
+  reposicionar(): void;
+  aberto(): HTMLElement | null;
+}
+
+/** Põe um elemento fixo ao lado da âncora, do lado em que couber. */
+export const posicionarAncorado = (elemento: HTMLElement, ancora: Element): void =>
+  colocar(elemento, ancora, { lado: 'direita', folga: 8, margem: 10 });
+
+/** Uma caixa aberta por vez, ao lado do que a abriu. A página tem uma só, que todos dividem. */
+export function criarPopover(): Popover {
+  let atual: { elemento: HTMLElement; ancora: Element; largar: () => void } | null = null;
+
+  function fechar(): void {
+    atual?.largar();
+    atual?.elemento.remove();
+    atual = null;
+  }
+
+  return {
+    abrir(elemento, ancora) {
+      fechar();
+      elemento.dataset.popover = '1';
+      document.body.append(elemento);
+      posicionarAncorado(elemento, ancora);
+      const largar = vigiarCliques(({ target }) => {
+        // O clique de fora fecha e segue para onde ia.
+        if (!elemento.contains(target as Node)) fechar();
+      });
+      atual = { elemento, ancora, largar };
+      return elemento;
+    },
+    fechar,
+    reposicionar() {
+      if (atual?.ancora.isConnected) posicionarAncorado(atual.elemento, atual.ancora);
+    },
+    aberto: () => atual?.elemento ?? null,
+  };
+}
