@@ -4,8 +4,6 @@ import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import * as bot from '../shared/bot-musica.ts';
-import { Canais } from '../shared/canais/index.ts';
-import { Cargos } from '../shared/cargos/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
@@ -37,11 +35,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
   const salas = new Salas(db);
-  const canais = new Canais(db, { salas });
-  const cargos = new Cargos(db, { salas });
-  // Os três se perguntam coisas: as salas conhecem os outros dois depois de eles existirem.
-  Object.assign(salas, { canais, cargos });
-
+  const { canais, cargos } = salas;
   const amigos = new Amigos(db);
 
   const aoLado = dirname(config.dbPath);
