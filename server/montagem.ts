@@ -17,7 +17,6 @@ import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
-import { criarGanchos } from './ganchos.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
 import { criarPassagem } from './passagem.ts';
@@ -64,13 +63,12 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   const io = criarTempoReal(server, config);
-  const { ganchos, ligar } = criarGanchos(io);
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
-  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos });
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { herdarTransmissao } = passagem;
+
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
   const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
-  ligar(tempoReal.ganchos);
+  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos: tempoReal.ganchos });
 
   const estatisticas = new Estatisticas({
     db,

@@ -115,7 +115,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const io = criarTempoReal(http, config);
   const linhas: string[] = [];
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
-  const tempoReal = montarSocket({ ...servicos, io, config, log, agora });
+  const tempoReal = montarSocket({ ...servicos, herdarTransmissao: () => undefined, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 
