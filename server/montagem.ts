@@ -68,7 +68,9 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
   const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
-  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos: tempoReal.ganchos });
+  const { ganchos } = tempoReal;
+  // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
+  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos, comunidade: contas });
 
   const estatisticas = new Estatisticas({
     db,
