@@ -8,7 +8,13 @@ import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Resposta } from '../shared/client/protocolo/eventos.ts';
+import type {
+  Anuncios,
+  NomeDeAnuncio,
+  NomeDePedido,
+  PedidoEnviado,
+  Resposta,
+} from '../shared/client/protocolo/tempo-real.ts';
 import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
@@ -17,7 +23,7 @@ import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 
-type Ouvido = { [Nome in NomeDeAviso]: [Nome, Avisos[Nome]] }[NomeDeAviso];
+type Ouvido = { [Nome in NomeDeAnuncio]: [Nome, Anuncios[Nome]] }[NomeDeAnuncio];
 
 /** Uma página ligada ao tempo real, com tudo o que ouviu até agora. */
 export class Cliente {
@@ -43,8 +49,8 @@ export class Cliente {
     return this.ouvidos.splice(0);
   }
 
-  async ouviuDe<Nome extends NomeDeAviso>(evento: Nome): Promise<Avisos[Nome][]> {
-    return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Avisos[Nome]] : []));
+  async ouviuDe<Nome extends NomeDeAnuncio>(evento: Nome): Promise<Anuncios[Nome][]> {
+    return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Anuncios[Nome]] : []));
   }
 
   /** Sem `sala:presenca`, que junta várias mudanças e chega quando pode. */
