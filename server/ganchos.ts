@@ -1,4 +1,3 @@
-import type { Server } from 'socket.io';
 import type { Mensagem, StatusDePresenca, StatusEscolhido } from '../shared/client/protocolo/registros.ts';
 import type { Anuncios, NomeDeAnuncio } from '../shared/client/protocolo/tempo-real.ts';
 
@@ -27,49 +26,4 @@ export interface GanchosDeTempoReal {
   aoExcluirSala(salaId: string, de: { membros: string[]; canais: string[] }): void;
   /** Fecha as conexões de uma conta banida, excluída ou de senha trocada. */
   aoEncerrarConta(usuarioId: string): void;
-}
-
-const nada = () => {};
-
-/**
- * A API é montada antes do tempo real existir: até ele ser ligado, os avisos não vão a lugar nenhum e todo mundo
- * parece ausente.
- */
-export function criarGanchos(io: Server) {
-  let ligado: GanchosDeTempoReal = {
-    aoMudarSala: nada,
-    aoMembrosDaSala: nada,
-    aoUsuario: nada,
-    aoTodos: (evento, dados) => io.emit(evento, dados),
-    statusVisivel: () => 'offline',
-    conectado: () => false,
-    aoMudarPresenca: nada,
-    aoMudarPerfil: nada,
-    aoTrocarStatus: nada,
-    aoExcluirCanal: nada,
-    aoNovaMensagem: nada,
-    aoSairDaSala: nada,
-    aoExcluirSala: nada,
-    aoEncerrarConta: nada,
-  };
-  const ganchos: GanchosDeTempoReal = {
-    aoMudarSala: (...args) => ligado.aoMudarSala(...args),
-    aoMembrosDaSala: (...args) => ligado.aoMembrosDaSala(...args),
-    aoUsuario: (...args) => ligado.aoUsuario(...args),
-    aoTodos: (...args) => ligado.aoTodos(...args),
-    statusVisivel: (id) => ligado.statusVisivel(id),
-    conectado: (id) => ligado.conectado(id),
-    aoMudarPresenca: (id) => ligado.aoMudarPresenca(id),
-    aoMudarPerfil: (id) => ligado.aoMudarPerfil(id),
-    aoTrocarStatus: (...args) => ligado.aoTrocarStatus(...args),
-    aoExcluirCanal: (...args) => ligado.aoExcluirCanal(...args),
-    aoNovaMensagem: (...args) => ligado.aoNovaMensagem(...args),
-    aoSairDaSala: (...args) => ligado.aoSairDaSala(...args),
-    aoExcluirSala: (...args) => ligado.aoExcluirSala(...args),
-    aoEncerrarConta: (id) => ligado.aoEncerrarConta(id),
-  };
-  const ligar = (tempoReal: Partial<GanchosDeTempoReal>) => {
-    ligado = { ...ligado, ...tempoReal };
-  };
-  return { ganchos, ligar };
 }

@@ -4,8 +4,6 @@ import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import * as bot from '../shared/bot-musica.ts';
-import { Canais } from '../shared/canais/index.ts';
-import { Cargos } from '../shared/cargos/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
@@ -19,7 +17,6 @@ import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
-import { criarGanchos } from './ganchos.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
 import { criarPassagem } from './passagem.ts';
@@ -37,11 +34,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
   const salas = new Salas(db);
-  const canais = new Canais(db, { salas });
-  const cargos = new Cargos(db, { salas });
-  // Os três se perguntam coisas: as salas conhecem os outros dois depois de eles existirem.
-  Object.assign(salas, { canais, cargos });
-
+  const { canais, cargos } = salas;
   const amigos = new Amigos(db);
 
   const aoLado = dirname(config.dbPath);
@@ -70,13 +63,14 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   const io = criarTempoReal(server, config);
-  const { ganchos, ligar } = criarGanchos(io);
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
-  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos });
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { herdarTransmissao } = passagem;
+
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
   const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
-  ligar(tempoReal.ganchos);
+  const { ganchos } = tempoReal;
+  // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
+  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos, comunidade: contas });
 
   const estatisticas = new Estatisticas({
     db,

@@ -1,5 +1,3 @@
-import { Canais } from '../shared/canais/index.ts';
-import { Cargos } from '../shared/cargos/index.ts';
 import type { Papel } from '../shared/client/protocolo/registros.ts';
 import type { Resultado } from '../shared/client/protocolo/resultado.ts';
 import type { Banco } from '../shared/db/banco.ts';
@@ -40,10 +38,7 @@ export function criarCenario(now = Date.now) {
   const db = abrir(':memory:');
   const consultas = contarConsultas(db);
   const salas = new Salas(db, { now });
-  const cargos = new Cargos(db, { salas });
-  const canais = new Canais(db, { salas });
-  salas.cargos = cargos;
-  salas.canais = canais;
+  const { cargos, canais } = salas;
 
   const conta = (id: string) =>
     db

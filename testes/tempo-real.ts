@@ -8,8 +8,6 @@ import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Canais } from '../shared/canais/index.ts';
-import { Cargos } from '../shared/cargos/index.ts';
 import type {
   Anuncios,
   NomeDeAnuncio,
@@ -105,9 +103,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const db = abrir(':memory:');
   const contas = new Contas(db);
   const salas = new Salas(db);
-  const cargos = new Cargos(db, { salas });
-  const canais = new Canais(db, { salas });
-  Object.assign(salas, { cargos, canais });
+  const { cargos, canais } = salas;
   const amigos = new Amigos(db);
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
   const anexos = new Anexos(db, { raiz: pasta });
@@ -125,7 +121,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const io = criarTempoReal(http, config);
   const linhas: string[] = [];
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
-  const tempoReal = montarSocket({ ...servicos, io, config, log, agora });
+  const tempoReal = montarSocket({ ...servicos, herdarTransmissao: () => undefined, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 

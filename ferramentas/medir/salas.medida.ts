@@ -1,8 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Canais } from '../../shared/canais/index.ts';
-import { Cargos } from '../../shared/cargos/index.ts';
 import { type Banco, transacao } from '../../shared/db/banco.ts';
 import { abrir } from '../../shared/db/index.ts';
 import { Salas } from '../../shared/salas/index.ts';
@@ -53,9 +51,6 @@ function escreverMensagens(db: Banco, quantas: number, canais: readonly string[]
 function montarSala(arquivo: string, mensagens: number) {
   const db = abrir(arquivo);
   const salas = new Salas(db, { now: () => AGORA });
-  const cargos = new Cargos(db, { salas });
-  const canais = new Canais(db, { salas });
-  Object.assign(salas, { cargos, canais });
   const ids = Array.from({ length: CANAIS }, (_, numero) => `c${numero}`);
   transacao(db, () => {
     const conta = db.prepare(
@@ -101,7 +96,7 @@ function montarSala(arquivo: string, mensagens: number) {
     membros: () => salas.listarMembros('cheia'),
     porLer: () =>
       salas.listarDoUsuario('p1').map(({ id }) => {
-        const abertos = canais.listarPara(id, 'p1').filter(({ bloqueado }) => !bloqueado);
+        const abertos = salas.canais.listarPara(id, 'p1').filter(({ bloqueado }) => !bloqueado);
         return Object.keys(
           salas.naoLidas(
             id,

@@ -99,6 +99,16 @@ test('sem os dados cadastrais, a conta só os completa, leva o que é dela ou va
   expect((await pedir('GET', '/salas', undefined, como)).status).toBe(200);
 });
 
+test('uma conta banida não entra, nem com a sessão que já tinha; suspensa só da comunidade, entra', async () => {
+  const { corpo } = await cadastrar('fabio');
+  const situacao = async (banido: string) => {
+    api.db.prepare('UPDATE usuarios SET banido = ? WHERE id = ?').run(banido, corpo.usuario.id);
+    return [await entrar('fabio'), await eu(portador(corpo.token))].map((r) => r.corpo.codigo ?? r.status);
+  };
+  expect(await situacao('comunidade')).toEqual([200, 200]);
+  expect(await situacao('conta')).toEqual(['banida', 'banida']);
+});
+
 test('escritas demais esperam; um pedido sem a marca das nossas páginas não gasta nenhuma', async () => {
   const apertada = await subirApi({ ESCRITA_BURST: '2', ESCRITA_PER_SEC: '0.001' });
   const gil = apertada.pessoa('gil');

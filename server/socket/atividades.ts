@@ -18,7 +18,7 @@ function lerMusica(valor: unknown): MusicaOuvindo | null {
 }
 
 /** O que cada pessoa joga e ouve, contado pelo aplicativo dela. */
-export function criarAtividades(base: Base, presenca: Presenca) {
+export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }) {
   const { conexoes, ouvir, aoMudarSala } = base;
   const { estaOnline, avisarPresencaDeTodoJeito, lembrarStatus } = presenca;
   const jogos = new Map<string, string>();

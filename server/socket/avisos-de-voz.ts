@@ -4,7 +4,7 @@ import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 
 /** O que as telas sabem de quem está em voz. */
-export function criarAvisosDeVoz(base: Base, { avisarPresencaDeTodoJeito }: Presenca) {
+export function criarAvisosDeVoz(base: Base, { presenca }: { presenca: Presenca }) {
   const { salas, amigos, voz, transmissoes, aConexao, aoMembrosDaSala, aoUsuario, paraOCanal } = base;
   const vozPorSala = new Map<string, number>();
 
@@ -29,7 +29,7 @@ export function criarAvisosDeVoz(base: Base, { avisarPresencaDeTodoJeito }: Pres
 
   /** A chamada de uma conversa direta acaba quando o canal dela fica vazio, e os aparelhos param de tocar. */
   function encerrarChamadaVazia(salaId: string, canalId: string): void {
-    const conversa = amigos?.ehDm(salaId);
+    const conversa = amigos.ehDm(salaId);
     if (!conversa || voz.doCanal(canalId).length > 0) return;
     for (const id of [conversa.a_id, conversa.b_id]) aoUsuario(id, 'dm:chamada-fim', { salaId });
   }
@@ -39,7 +39,7 @@ export function criarAvisosDeVoz(base: Base, { avisarPresencaDeTodoJeito }: Pres
     for (const { socketId: outro } of voz.doCanal(canalId)) aConexao(outro).emit('voz:saiu', { canalId, socketId });
     paraOCanal(salaId, canalId, { passo: 'ver' }).emit('voz:saiu', { canalId, socketId });
     avisarVoz(canalId, salaId);
-    if (afk) avisarPresencaDeTodoJeito(usuarioId);
+    if (afk) presenca.avisarPresencaDeTodoJeito(usuarioId);
     encerrarChamadaVazia(salaId, canalId);
   }
 

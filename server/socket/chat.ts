@@ -1,30 +1,15 @@
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
-import { type Conexao, nomeDaSala } from './conexoes.ts';
+import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
-import { ligarEncaminhamento } from './encaminhar.ts';
-import type { Limites } from './limites.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
 
 /** As páginas mostram "digitando" por 3 s. */
 const DIGITANDO_INTERVALO_MS = 2000;
 const DIGITANDO_CANAIS_MAX = 50;
 
-export type ContextoDoChat = Base & EntregaDeMensagens & { limites: Limites };
-
 /** Escrever, e tudo o que se faz com uma mensagem. */
-export function ligarChat(contexto: ContextoDoChat) {
-  const { salas, canais, amigos, limites, agora, ouvir, aoUsuario, paraOCanal } = contexto;
-  const { notificarMensagem, mostrarNoCanal, levarAConversa, aoNovaMensagem } = contexto;
-
-  /** Estar com a sala aberta não basta: a pessoa pode ter saído dela no meio do caminho. */
-  const podeNaSala = (conexao: Conexao, salaId: string): boolean =>
-    conexao.rooms.has(nomeDaSala(salaId)) && salas.ehMembro(salaId, conexao.data.conta.id);
-
-  /** A mensagem que não existe passa: quem responde por ela é o serviço. */
-  function mensagemAcessivel(salaId: string, mensagemId: number, usuarioId: string): boolean {
-    const canalId = salas.mensagemDaSala(salaId, mensagemId)?.canal_id;
-    return !canalId || (canais?.podeAcessar(canalId, usuarioId) ?? true);
-  }
+export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
+  const { salas, canais, amigos, limites, agora, ouvir, aoUsuario, paraOCanal } = base;
 
   /** O que toda mudança numa mensagem confere antes do serviço, nesta ordem. */
   function alcancar(
@@ -33,17 +18,19 @@ export function ligarChat(contexto: ContextoDoChat) {
     balde: 'chat' | 'reacao',
     devagar: string,
   ): Resultado {
-    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     if (!limites.temFicha(balde, conexao.id)) return falha(devagar);
-    const acessivel = mensagemAcessivel(salaId, mensagemId, conexao.data.conta.id);
-    return acessivel ? { ok: true } : falha('Mensagem não encontrada.');
+    // A mensagem que não existe passa: quem responde por ela é o serviço.
+    const canalId = salas.mensagemDaSala(salaId, mensagemId)?.canal_id;
+    if (canalId && !canais.podeAcessar(canalId, conexao.data.conta.id)) return falha('Mensagem não encontrada.');
+    return { ok: true };
   }
 
   ouvir('chat:enviar', (conexao, pedido, depois) => {
     const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
-    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
-    if (amigos?.dmBloqueada(salaId)) {
+    if (amigos.dmBloqueada(salaId)) {
       return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
     }
     const eu = conexao.data.conta.id;
@@ -51,16 +38,15 @@ export function ligarChat(contexto: ContextoDoChat) {
     const enviada = salas.enviarMensagem(salaId, eu, texto, anexoId, canalId, respostaId, extras);
     if (!enviada.ok) return enviada;
     const { mensagem } = enviada;
-    mostrarNoCanal(salaId, mensagem);
-    levarAConversa(salaId, mensagem);
+    mensagens.mostrarNoCanal(salaId, mensagem);
+    mensagens.levarAConversa(salaId, mensagem);
     // A demora que se sente ao apertar Enter acaba aqui.
-    depois(() => notificarMensagem(salaId, mensagem));
+    depois(() => mensagens.notificarMensagem(salaId, mensagem));
     return { ok: true, mensagem };
   });
 
   ouvir('dm:enviar', (conexao, { usuarioId, texto }) => {
     const eu = conexao.data.conta.id;
-    if (!amigos) return falha('Mensagens diretas indisponíveis.');
     if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
     const conversa = amigos.abrirDm(eu, usuarioId);
     if (!conversa.ok) return conversa;
@@ -68,7 +54,7 @@ export function ligarChat(contexto: ContextoDoChat) {
     if (amigos.dmBloqueada(salaId)) return falha('Não é possível conversar com essa pessoa.');
     const enviada = salas.enviarMensagem(salaId, eu, texto);
     if (!enviada.ok) return enviada;
-    aoNovaMensagem(salaId, enviada.mensagem);
+    mensagens.aoNovaMensagem(salaId, enviada.mensagem);
     return { ok: true, salaId, mensagem: enviada.mensagem };
   });
 
@@ -142,14 +128,11 @@ export function ligarChat(contexto: ContextoDoChat) {
     const chave = canalId ?? salaId;
     const dela = avisados.get(conexao) ?? new Map<string, number>();
     if (agora() - (dela.get(chave) ?? Number.NEGATIVE_INFINITY) < DIGITANDO_INTERVALO_MS) return;
-    if (!podeNaSala(conexao, salaId)) return;
+    if (!podeNaSala(salas, conexao, salaId)) return;
     if (dela.size > DIGITANDO_CANAIS_MAX) dela.clear();
     avisados.set(conexao, dela.set(chave, agora()));
-    if (canalId && canais && !canais.podeAcessar(canalId, id)) return;
+    if (canalId && !canais.podeAcessar(canalId, id)) return;
     const aviso = { salaId, canalId, usuario: { id, usuario } };
     paraOCanal(salaId, canalId, { menos: conexao.id }).emit('chat:digitando', aviso);
   });
-
-  ligarEncaminhamento({ ...contexto, mensagemAcessivel });
-  return { podeNaSala };
 }

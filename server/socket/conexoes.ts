@@ -1,5 +1,6 @@
 import type { DefaultEventsMap, Server, Socket } from 'socket.io';
 import type { Conta } from '../../shared/contas/index.ts';
+import type { Salas } from '../../shared/salas/index.ts';
 
 /** O que uma conexão aberta sabe da pessoa. O resto da conta tem dados que não precisam viver aqui. */
 export type PessoaConectada = Pick<Conta, 'id' | 'usuario' | 'cor' | 'avatar'>;
@@ -18,6 +19,10 @@ export const quarto = (usuarioId: string): string => `u:${usuarioId}`;
 /** As salas que a conexão tem aberta agora. */
 export const salasAbertas = (conexao: Conexao): string[] =>
   [...conexao.rooms].flatMap((grupo) => (grupo.startsWith('sala:') ? [grupo.slice('sala:'.length)] : []));
+
+/** Estar com a sala aberta não basta: a pessoa pode ter saído dela no meio do caminho. */
+export const podeNaSala = (salas: Salas, conexao: Conexao, salaId: string): boolean =>
+  conexao.rooms.has(nomeDaSala(salaId)) && salas.ehMembro(salaId, conexao.data.conta.id);
 
 /** Quem está ligado a este processo. Com várias instâncias, cada uma conhece só as suas conexões. */
 export class Conexoes {

@@ -12,25 +12,24 @@ import type { Voz } from '../../shared/voz.ts';
 import type { Conexoes } from './conexoes.ts';
 import type { Envio } from './envio.ts';
 import type { Funil } from './funil.ts';
+import type { Limites } from './limites.ts';
 
 export interface OpcoesDoTempoReal {
   io: Server;
   contas: Contas;
   salas: Salas;
-  /** Sem eles, cada evento de um canal vai à sala inteira. */
-  canais?: Canais | null;
-  /** Sem eles ninguém move ninguém de canal. */
-  cargos?: Cargos | null;
-  amigos?: Amigos | null;
-  anexos?: Anexos | null;
+  canais: Canais;
+  cargos: Cargos;
+  amigos: Amigos;
+  anexos: Anexos;
   voz: Voz;
   transmissoes: Transmissoes;
   /** A transmissão que a versão anterior do servidor deixou, se for desta conta. */
-  herdarTransmissao?: (id: string, usuarioId: string) => unknown;
+  herdarTransmissao: (id: string, usuarioId: string) => unknown;
   config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl'>;
   log: Log;
   agora?: () => number;
 }
 
-/** O que cada parte do tempo real usa das outras, na ordem em que são montadas. */
-export type Base = Omit<OpcoesDoTempoReal, 'agora'> & Envio & Funil & { conexoes: Conexoes; agora: () => number };
+/** O chão de todas as partes do tempo real. O que uma parte usa de outra, ela pede à parte, pelo nome. */
+export type Base = Required<OpcoesDoTempoReal> & Envio & Funil & { conexoes: Conexoes; limites: Limites };

@@ -102,7 +102,7 @@ test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async 
   const { ana, bia, salaId } = await amigas();
   tr.contas.definirStatus('bia', 'invisivel');
   bia.socket.close();
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));
   await ana.ouviu();
 
@@ -112,7 +112,7 @@ test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async 
   escondida.socket.emit('sala:sair', { salaId });
   await escondida.pedir('sala:entrar', { salaId });
   escondida.socket.close();
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));
   expect(await ana.ouviu()).toEqual([]);
 });

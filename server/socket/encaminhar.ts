@@ -2,43 +2,40 @@ import { id, ler } from '../../shared/client/protocolo/campos.ts';
 import type { Mensagem } from '../../shared/client/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { mensagemDe } from '../../shared/log.ts';
-import type { ContextoDoChat } from './chat.ts';
+import type { Base } from './contexto.ts';
+import type { EntregaDeMensagens } from './mensagens.ts';
 
 const DESTINOS_MAX = 5;
 
 /** Um canal, uma conversa, ou um amigo com quem ainda não há conversa. */
 const destino = { salaId: id, canalId: id, usuarioId: id };
 
-type Contexto = ContextoDoChat & {
-  mensagemAcessivel(salaId: string, mensagemId: number, usuarioId: string): boolean;
-};
-
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
-export function ligarEncaminhamento(contexto: Contexto): void {
-  const { salas, amigos, anexos, limites, ouvir, log, mensagemAcessivel, aoNovaMensagem } = contexto;
+export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
+  const { salas, canais, amigos, anexos, limites, ouvir, log } = base;
 
   function recusaDe(salaId: string, eu: string): string | null {
     if (!salas.ehMembro(salaId, eu)) return 'Destino não encontrado.';
-    return amigos?.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
+    return amigos.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
   }
 
   function salaDe(
     { salaId, usuarioId }: { salaId?: string; usuarioId?: string },
     eu: string,
   ): Resultado<{ salaId: string }> {
-    if (!salaId && usuarioId && amigos) return amigos.abrirDm(eu, usuarioId);
+    if (!salaId && usuarioId) return amigos.abrirDm(eu, usuarioId);
     return { ok: true, salaId: salaId ?? '' };
   }
 
   ouvir('chat:encaminhar', async (conexao, pedido) => {
     const eu = conexao.data.conta.id;
     const original = salas.ehMembro(pedido.salaId, eu) && salas.mensagemDaSala(pedido.salaId, pedido.mensagemId);
-    if (!original || !mensagemAcessivel(pedido.salaId, original.id, eu)) return falha('Mensagem não encontrada.');
+    if (!original || !canais.podeAcessar(original.canal_id, eu)) return falha('Mensagem não encontrada.');
     const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
     if (destinos.length === 0) return falha('Escolha para onde encaminhar.');
     if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
 
-    const guardado = original.anexo_id ? anexos?.buscar(original.anexo_id) : undefined;
+    const guardado = original.anexo_id ? anexos.buscar(original.anexo_id) : undefined;
     const arquivo = guardado?.expirado_em === null ? guardado : undefined;
     if (!original.texto && !arquivo) return falha('O arquivo dessa mensagem já expirou.');
 
@@ -49,7 +46,7 @@ export function ligarEncaminhamento(contexto: Contexto): void {
       const recusa = recusaDe(salaId, eu);
       if (recusa) return falha(recusa);
 
-      const copia = arquivo && (await anexos?.copiarPara(arquivo, salaId, eu));
+      const copia = arquivo && (await anexos.copiarPara(arquivo, salaId, eu));
       if (copia && !copia.ok && !original.texto) return copia;
       // Copiar um arquivo grande demora, e a pessoa pode ter sido removida ou bloqueada enquanto isso.
       const recusaDepois = copia && recusaDe(salaId, eu);
@@ -72,10 +69,10 @@ export function ligarEncaminhamento(contexto: Contexto): void {
       }
       enviadas++;
       const { sala_id: salaId, canal_id: canalId } = levada.mensagem;
-      aoNovaMensagem(salaId, levada.mensagem);
+      mensagens.aoNovaMensagem(salaId, levada.mensagem);
       if (!pedido.comentario?.trim()) continue;
       const comentario = salas.enviarMensagem(salaId, eu, pedido.comentario, null, canalId);
-      if (comentario.ok) aoNovaMensagem(salaId, comentario.mensagem);
+      if (comentario.ok) mensagens.aoNovaMensagem(salaId, comentario.mensagem);
     }
     return enviadas > 0 ? { ok: true, enviadas, erros } : falha(erros[0] ?? 'Não consegui encaminhar.');
   });

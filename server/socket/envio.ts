@@ -29,7 +29,7 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
     canalId: string | null | undefined,
     { passo = 'acessar', menos }: FiltroDoCanal = {},
   ): Destino {
-    const fora = canalId ? (canais?.quemNaoPode(canalId, passo) ?? []).map(quarto) : [];
+    const fora = canalId ? canais.quemNaoPode(canalId, passo).map(quarto) : [];
     if (menos) fora.push(menos);
     return io.to(nomeDaSala(salaId)).except(fora);
   }
@@ -53,7 +53,11 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
     paraUsuarios(salas.idsDosMembros(salaId)).emit(evento, comSala<Nome>(salaId, dados));
   };
 
-  return { aConexao, paraSala, paraUsuarios, paraOCanal, aoUsuario, aoMudarSala, aoMembrosDaSala };
+  const aoTodos = <Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): void => {
+    io.emit(evento, dados);
+  };
+
+  return { aConexao, paraSala, paraUsuarios, paraOCanal, aoUsuario, aoMudarSala, aoMembrosDaSala, aoTodos };
 }
 
 export type Envio = ReturnType<typeof criarEnvio>;

@@ -6,7 +6,7 @@ import type { Base } from './contexto.ts';
 const SEGUNDOS_MAX = 120;
 
 /** O tempo em voz vira experiência. */
-export function criarExperiencia(base: Base, aoMudarPerfil: (usuarioId: string) => void) {
+export function criarExperiencia(base: Base, { aoMudarPerfil }: { aoMudarPerfil: (usuarioId: string) => void }) {
   const { contas, voz, agora, aoUsuario } = base;
   let ultimoTique = agora();
 

@@ -155,5 +155,5 @@ test('uma conta encerrada ouve o último aviso e cai de um jeito que a página t
   tr.tempoReal.ganchos.aoUsuario?.('ana', 'conta:excluida', {});
   tr.tempoReal.ganchos.aoEncerrarConta?.('ana');
   expect([await aviso, await motivo]).toEqual(['ouviu', 'transport close']);
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('ana')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('ana')).toBe(false);
 });

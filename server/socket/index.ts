@@ -6,6 +6,7 @@ import { criarAvisosDeVoz } from './avisos-de-voz.ts';
 import { ligarChat } from './chat.ts';
 import { type Conexao, Conexoes, nomeDaSala, quarto } from './conexoes.ts';
 import type { Base, OpcoesDoTempoReal } from './contexto.ts';
+import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
 import { criarExperiencia } from './experiencia.ts';
@@ -26,18 +27,20 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const { io, contas, salas, anexos, transmissoes, config, log, agora = Date.now } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
-  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, agora };
+  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, limites, agora };
+
   const presenca = criarPresenca(base);
-  const atividades = criarAtividades(base, presenca);
+  const atividades = criarAtividades(base, { presenca });
   const mensagens = criarEntregaDeMensagens(base);
-  const chat = ligarChat({ ...base, ...mensagens, limites });
-  const avisosDeVoz = criarAvisosDeVoz(base, presenca);
-  const telas = ligarTransmissoes({ ...base, ...avisosDeVoz, limites, podeNaSala: chat.podeNaSala });
-  const contextoDaVoz = { ...base, ...presenca, ...avisosDeVoz, ...telas, limites };
-  const voz = ligarVoz(contextoDaVoz);
-  const saida = criarSaida({ ...contextoDaVoz, ...atividades, ...voz });
+  ligarChat(base, { mensagens });
+  ligarEncaminhamento(base, { mensagens });
+  const avisosDeVoz = criarAvisosDeVoz(base, { presenca });
+  const telas = ligarTransmissoes(base, { avisosDeVoz });
+  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas });
+  const saida = criarSaida(base, { presenca, atividades, voz, telas });
   const aoMudarPerfil = criarPerfilAoVivo(base);
-  const experiencia = criarExperiencia(base, aoMudarPerfil);
+  const experiencia = criarExperiencia(base, { aoMudarPerfil });
+
   const { ouvir, escutar, tentar } = base;
   let trocandoDeVersao = false;
 
@@ -109,9 +112,9 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
     tentar('sessões expiradas', () => contas.limparSessoesExpiradas());
-    tentar('anexos órfãos', () => anexos?.limparOrfaos());
+    tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {
-      const quantos = anexos?.expirarVencidos();
+      const quantos = anexos.expirarVencidos();
       if (quantos) log('info', 'anexos expirados (30 dias)', { quantos });
     });
   };
@@ -120,10 +123,11 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aCada(EXPERIENCIA_MS, experiencia.contarTempo, { log, falha: 'experiência falhou' }),
   ];
 
-  const ganchos: Partial<GanchosDeTempoReal> = {
+  const ganchos: GanchosDeTempoReal = {
     aoMudarSala: base.aoMudarSala,
     aoMembrosDaSala: base.aoMembrosDaSala,
     aoUsuario: base.aoUsuario,
+    aoTodos: base.aoTodos,
     statusVisivel: presenca.statusVisivel,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
     aoMudarPresenca: presenca.avisarPresenca,

@@ -17,7 +17,7 @@ export function criarEntregaDeMensagens(base: Base) {
   function notificarMensagem(salaId: string, mensagem: Mensagem): void {
     const sala = salas.buscar(salaId);
     if (!sala) return;
-    const fora = new Set(canais?.quemNaoPode(mensagem.canal_id)).add(mensagem.usuario_id);
+    const fora = new Set(canais.quemNaoPode(mensagem.canal_id)).add(mensagem.usuario_id);
     const canal = salas.canalDe(mensagem.canal_id);
     const aviso: ResumoDeNotificacao = {
       salaId,
@@ -42,9 +42,9 @@ export function criarEntregaDeMensagens(base: Base) {
   /** Numa conversa direta, a mensagem a traz de volta à lista das duas pessoas, em todos os aparelhos. */
   function levarAConversa(salaId: string, mensagem: Mensagem): void {
     const eu = mensagem.usuario_id;
-    const outro = amigos?.outroDaDm(salaId, eu);
+    const outro = amigos.outroDaDm(salaId, eu);
     if (!outro) return;
-    amigos?.reabrirDm(salaId);
+    amigos.reabrirDm(salaId);
     for (const id of [outro, eu]) aoUsuario(id, 'dm:mensagem', { salaId, mensagem });
   }
 

@@ -9,11 +9,7 @@ export function criarPerfilAoVivo({ salas, amigos, conexoes, paraUsuarios }: Bas
     const { usuario, cor, avatar } = pessoa;
     // As conversas e a voz já abertas usam o nome e a foto novos sem religar.
     for (const conexao of conexoes.da(usuarioId)) Object.assign(conexao.data.conta, { usuario, cor, avatar });
-    const quem = new Set([
-      usuarioId,
-      ...salas.idsQueConvivemCom(usuarioId),
-      ...(amigos?.idsDosAmigos(usuarioId) ?? []),
-    ]);
+    const quem = new Set([usuarioId, ...salas.idsQueConvivemCom(usuarioId), ...amigos.idsDosAmigos(usuarioId)]);
     paraUsuarios([...quem]).emit('usuario:atualizado', { usuario: pessoa });
   };
 }

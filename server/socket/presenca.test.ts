@@ -33,14 +33,14 @@ test('cada pessoa é vista pelo que escolheu, pela conexão e pela voz', async (
   await bia.ouviu();
   expect(await situacao()).toEqual([{ ana: 'online', bia: 'ausente', caio: 'offline' }, ['ana', 'bia']]);
   expect((await caio.ouviuDe('perfil:status')).at(-1)).toEqual(INVISIVEL);
-  expect([tr.tempoReal.contarOnline(), tr.tempoReal.ganchos.conectado?.('caio')]).toEqual([2, true]);
+  expect([tr.tempoReal.contarOnline(), tr.tempoReal.ganchos.conectado('caio')]).toEqual([2, true]);
 
   tr.tempoReal.ganchos.aoTrocarStatus?.('bia', 'ocupado');
-  expect(tr.tempoReal.ganchos.statusVisivel?.('bia')).toBe('ocupado');
+  expect(tr.tempoReal.ganchos.statusVisivel('bia')).toBe('ocupado');
   // Fechar uma de duas abas não tira ninguém.
   (await tr.ligar('bia')).socket.close();
   await expect.poll(() => tr.io.sockets.sockets.size).toBe(3);
-  expect(tr.tempoReal.ganchos.statusVisivel?.('bia')).toBe('ocupado');
+  expect(tr.tempoReal.ganchos.statusVisivel('bia')).toBe('ocupado');
 });
 
 test('muita gente entrando junta vira poucas listas, e a última é a certa', async () => {
@@ -81,7 +81,7 @@ test('o jogo e a música aparecem a quem está na sala, e somem com quem se esco
 
   await ana.ouviu();
   bia.socket.close();
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   expect(await atividades(ana)).toEqual([null, null]);
 });
 

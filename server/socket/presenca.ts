@@ -56,8 +56,8 @@ export function criarPresenca(base: Base) {
   function avisarPresencaDeTodoJeito(usuarioId: string): void {
     const status = statusVisivel(usuarioId);
     if (status !== (vistos.get(usuarioId) ?? 'offline')) {
-      const amigosDela = amigos?.idsDosAmigos(usuarioId) ?? [];
-      paraUsuarios(amigosDela).emit('amigos:presenca', { usuarioId, status, online: status !== 'offline' });
+      const aviso = { usuarioId, status, online: status !== 'offline' };
+      paraUsuarios(amigos.idsDosAmigos(usuarioId)).emit('amigos:presenca', aviso);
       for (const salaId of salas.idsDasSalasDoUsuario(usuarioId)) avisarPresenca(salaId);
       if (status === 'offline') vistos.delete(usuarioId);
       else vistos.set(usuarioId, status);

@@ -1,40 +1,42 @@
 import type { Atividades } from './atividades.ts';
 import { type Conexao, nomeDaSala, salasAbertas } from './conexoes.ts';
-import type { ContextoDaVoz, VozDoTempoReal } from './voz.ts';
+import type { Base } from './contexto.ts';
+import type { Presenca } from './presenca.ts';
+import type { TransmissoesDoTempoReal } from './transmissoes.ts';
+import type { VozDoTempoReal } from './voz.ts';
 
-type Contexto = ContextoDaVoz & VozDoTempoReal & Atividades;
+interface Partes {
+  presenca: Presenca;
+  atividades: Atividades;
+  voz: VozDoTempoReal;
+  telas: TransmissoesDoTempoReal;
+}
 
 /** Quando uma conexão se fecha, e quando alguém deixa de ter direito ao que ouvia. */
-export function criarSaida(contexto: Contexto) {
-  const { io, voz, conexoes, limites, config, tentar, paraUsuarios } = contexto;
-  const { estaOnline, avisarPresenca, avisarPresencaDeTodoJeito, esquecerStatus, esquecerAtividades } = contexto;
-  const { avisarSaidaDaVoz, avisarTransmissoes, soltarTransmissoes, encerrarTodas, tirarDaVoz, aoExcluirCanal } =
-    contexto;
+export function criarSaida(base: Base, { presenca, atividades, voz, telas }: Partes) {
+  const { io, conexoes, limites, config, tentar, paraUsuarios } = base;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
     const { id } = conexao.data.conta;
     // As salas de quem estava invisível não ouvem que ele se foi.
-    const abertas = estaOnline(id) ? salasAbertas(conexao) : [];
+    const abertas = presenca.estaOnline(id) ? salasAbertas(conexao) : [];
     const comTransmissao = new Set(abertas);
 
-    tentar('saída da voz', () => {
-      const participante = voz.sair(conexao.id);
-      if (participante) avisarSaidaDaVoz(participante);
-    });
+    tentar('saída da voz', () => voz.soltarVoz(conexao.id));
     tentar('saída da conta', () => {
       // O que a pessoa jogava e ouvia some antes dela, enquanto ainda se sabe em que salas estava.
-      if (conexoes.da(id).length === 1) esquecerAtividades(id);
+      if (conexoes.da(id).length === 1) atividades.esquecerAtividades(id);
     });
     if (conexoes.tirar(conexao)) {
-      tentar('presença', () => avisarPresencaDeTodoJeito(id));
-      esquecerStatus(id);
+      tentar('presença', () => presenca.avisarPresencaDeTodoJeito(id));
+      presenca.esquecerStatus(id);
     }
     tentar('saída das transmissões', () => {
-      for (const salaId of soltarTransmissoes(conexao.id)) comTransmissao.add(salaId);
+      for (const salaId of telas.soltarTransmissoes(conexao.id)) comTransmissao.add(salaId);
     });
-    for (const salaId of abertas) avisarPresenca(salaId);
-    for (const salaId of comTransmissao) tentar('transmissões', () => avisarTransmissoes(salaId));
+    for (const salaId of abertas) presenca.avisarPresenca(salaId);
+    for (const salaId of comTransmissao) tentar('transmissões', () => telas.avisarTransmissoes(salaId));
     limites.esquecer(conexao.id);
   }
 
@@ -49,7 +51,7 @@ export function criarSaida(contexto: Contexto) {
   }
 
   const esvaziarCanais = emTodaInstancia('sala excluída', (salaId: string, canais: string[]) => {
-    for (const canalId of canais) aoExcluirCanal(canalId, salaId);
+    for (const canalId of canais) voz.aoExcluirCanal(canalId, salaId);
     io.local.in(nomeDaSala(salaId)).socketsLeave(nomeDaSala(salaId));
   });
 
@@ -58,9 +60,9 @@ export function criarSaida(contexto: Contexto) {
 
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));
-      for (const { socketId, salaId: onde } of voz.doUsuario(usuarioId)) if (onde === salaId) tirarDaVoz(socketId, {});
-      encerrarTodas({ salaId, usuarioId });
-      avisarPresenca(salaId);
+      voz.tirarDaSala(salaId, usuarioId);
+      telas.encerrarTodas({ salaId, usuarioId });
+      presenca.avisarPresenca(salaId);
     }),
 
     aoExcluirSala(salaId: string, { membros, canais }: { membros: string[]; canais: string[] }): void {

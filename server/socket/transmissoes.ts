@@ -2,19 +2,15 @@ import { falha } from '../../shared/client/protocolo/resultado.ts';
 import type { TransmissaoViva } from '../../shared/streams.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
-import { type Conexao, nomeDaSala, type PessoaConectada } from './conexoes.ts';
+import { type Conexao, nomeDaSala, type PessoaConectada, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
-import type { Limites } from './limites.ts';
-
-type ContextoDasTransmissoes = Base & AvisosDeVoz & { limites: Limites; podeNaSala: PodeNaSala };
-type PodeNaSala = (conexao: Conexao, salaId: string) => boolean;
 
 const espectador = ({ id, usuario, cor }: PessoaConectada) => ({ id, usuario, cor });
 
 /** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
-export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
-  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = contexto;
-  const { ouvir, aConexao, aoMudarSala, aoUsuario, podeNaSala, avisarVoz } = contexto;
+export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: AvisosDeVoz }) {
+  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = base;
+  const { ouvir, aConexao, aoMudarSala, aoUsuario } = base;
 
   const avisarTransmissoes = (salaId: string): void =>
     aoMudarSala(salaId, 'sala:transmissoes', { transmissoes: transmissoes.daSala(salaId) });
@@ -22,7 +18,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
   /** A lista de transmissões e, no canal, a marca de quem está assistindo. */
   function avisarMudanca({ salaId, canalId }: Pick<TransmissaoViva, 'salaId' | 'canalId'>): void {
     avisarTransmissoes(salaId);
-    if (canalId) avisarVoz(canalId, salaId);
+    if (canalId) avisosDeVoz.avisarVoz(canalId, salaId);
   }
 
   function avisarFim({ id, espectadores }: TransmissaoViva): void {
@@ -117,7 +113,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
 
   ouvir('stream:iniciar', (conexao, { salaId, titulo, fonte, tipo }) => {
     const { conta } = conexao.data;
-    if (!podeNaSala(conexao, salaId)) return falha('Sala não encontrada.');
+    if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     const participante = voz.participanteDoSocket(conexao.id);
     if (participante?.salaId !== salaId) {
       return falha('Entre num canal de voz para transmitir.', { precisaVoz: true });
@@ -130,8 +126,8 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
     const camera = transmissao.tipo === 'camera';
     log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
     avisarTransmissoes(salaId);
-    const outro = camera ? undefined : amigos?.outroDaDm(salaId, conta.id);
-    const de = outro && amigos?.usuarioPublico(conta.id);
+    const outro = camera ? undefined : amigos.outroDaDm(salaId, conta.id);
+    const de = outro && amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
     return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
   });
@@ -139,7 +135,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
   ouvir('stream:retomar', (conexao, { id, tokenRetomada }) => {
     const { conta } = conexao.data;
     if (!transmissoes.buscar(id)) {
-      const herdada = herdarTransmissao?.(id, conta.id);
+      const herdada = herdarTransmissao(id, conta.id);
       if (herdada) transmissoes.importar(herdada);
     }
     const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
@@ -155,11 +151,7 @@ export function ligarTransmissoes(contexto: ContextoDasTransmissoes) {
   ouvir('stream:assistir', (conexao, { id }) => {
     const { conta } = conexao.data;
     const alvo = transmissoes.buscar(id);
-    if (
-      alvo?.canalId &&
-      salas.ehMembro(alvo.salaId, conta.id) &&
-      canais?.podeAcessar(alvo.canalId, conta.id) === false
-    ) {
+    if (alvo?.canalId && salas.ehMembro(alvo.salaId, conta.id) && !canais.podeAcessar(alvo.canalId, conta.id)) {
       return falha('Você não tem acesso a esse canal.');
     }
     const assistida = transmissoes.assistir(id, conexao.id, conta.id);

@@ -172,7 +172,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   const { sala, ana, bia, calar, transmissao } = await chamada();
   const token = tr.transmissoes.buscar(transmissao)?.tokenRetomada;
   bia.socket.close();
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   expect(await ana.ouviuDe('stream:host-caiu')).toEqual([{ id: transmissao, gracaMs: 45_000 }]);
 
   const volta = await tr.ligar('bia');
@@ -192,7 +192,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 
   volta.socket.close();
-  await expect.poll(() => tr.tempoReal.ganchos.conectado?.('bia')).toBe(false);
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await calar();
   tr.avancar(45_000);
   tr.tempoReal.coletar();

@@ -5,25 +5,29 @@ import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
-import type { Limites } from './limites.ts';
 import type { Presenca } from './presenca.ts';
 import type { TransmissoesDoTempoReal } from './transmissoes.ts';
 
-export type ContextoDaVoz = Base & AvisosDeVoz & Presenca & TransmissoesDoTempoReal & { limites: Limites };
+interface Partes {
+  presenca: Presenca;
+  avisosDeVoz: AvisosDeVoz;
+  telas: TransmissoesDoTempoReal;
+}
+
 type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
-export function ligarVoz(contexto: ContextoDaVoz) {
-  const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = contexto;
-  const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz, avisarTransmissoes, avisarPresencaDeTodoJeito } = contexto;
-  const { largarTransmissoes, encerrarTodas, encerrarTransmissoesDaVoz, religarEspectador } = contexto;
+export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
+  const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = base;
+  const { avisarPresencaDeTodoJeito } = presenca;
+  const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz } = avisosDeVoz;
 
   /** Alguém que o registro acabou de tirar. Quando foi o servidor que tirou, `fim` diz à conexão por quê. */
   function despedir(participante: ParticipanteDaSala, fim?: Fim): void {
     const { socketId, canalId } = participante;
     if (fim) aConexao(socketId).emit('voz:fim', { canalId, ...fim });
     avisarSaidaDaVoz(participante);
-    encerrarTransmissoesDaVoz(participante);
+    telas.encerrarTransmissoesDaVoz(participante);
   }
 
   function tirarDaVoz(socketId: string, fim?: Fim): void {
@@ -31,18 +35,31 @@ export function ligarVoz(contexto: ContextoDaVoz) {
     if (participante) despedir(participante, fim);
   }
 
+  const aparelhosNaSala = (salaId: string, usuarioId: string): ParticipanteDaSala[] =>
+    voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
+
+  function tirarDaSala(salaId: string, usuarioId: string, fim: Fim = {}): void {
+    for (const { socketId } of aparelhosNaSala(salaId, usuarioId)) tirarDaVoz(socketId, fim);
+  }
+
+  /** A conexão caiu. O que ela transmitia fica, e espera um pouco por ela. */
+  function soltarVoz(socketId: string): void {
+    const participante = voz.sair(socketId);
+    if (participante) avisarSaidaDaVoz(participante);
+  }
+
   /** O canal já não existe: quem estava nele sai de uma vez, com um aviso só à sala. */
   function aoExcluirCanal(canalId: string, salaId: string): void {
     const removidos = voz.esvaziarCanal(canalId);
     for (const participante of removidos) {
-      largarTransmissoes(participante);
+      telas.largarTransmissoes(participante);
       aConexao(participante.socketId).emit('voz:fim', { canalId });
     }
-    encerrarTodas({ canalId });
+    telas.encerrarTodas({ canalId });
     if (removidos.length === 0) return;
     paraSala(salaId).emit('voz:estado', { canalId, participantes: [] });
     avisarVozNaTrilha(salaId);
-    avisarTransmissoes(salaId);
+    telas.avisarTransmissoes(salaId);
     for (const { afk, usuarioId } of removidos) if (afk) avisarPresencaDeTodoJeito(usuarioId);
     log('info', 'canal de voz excluído com gente dentro', { canalId, quantos: removidos.length });
   }
@@ -55,7 +72,7 @@ export function ligarVoz(contexto: ContextoDaVoz) {
     const { canal, jaPresentes, substituidos } = entrada;
     const salaId = canal.sala_id;
 
-    if (anterior && anterior.canalId !== canal.id) encerrarTransmissoesDaVoz(anterior);
+    if (anterior && anterior.canalId !== canal.id) telas.encerrarTransmissoesDaVoz(anterior);
     // Entrar é dar sinal de vida.
     if (anterior?.afk || substituidos.some(({ afk }) => afk)) avisarPresencaDeTodoJeito(conta.id);
     for (const outroAparelho of substituidos) {
@@ -71,7 +88,7 @@ export function ligarVoz(contexto: ContextoDaVoz) {
       aConexao(presente.socketId).emit('voz:entrou', { canalId: canal.id, participante: chegada });
     }
     avisarVoz(canal.id, salaId);
-    religarEspectador(conexao, canal.id);
+    telas.religarEspectador(conexao, canal.id);
     if (salas.ehDm(salaId)) aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
     return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
   });
@@ -90,7 +107,7 @@ export function ligarVoz(contexto: ContextoDaVoz) {
   /** Mover a si mesma a pessoa sempre pode. */
   function podeMover(conexao: Conexao, salaId: string, alvoId: string): Resultado {
     const { conta } = conexao.data;
-    if (!cargos || !salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
+    if (!salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
     if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
     if (alvoId === conta.id) return { ok: true };
     if (!cargos.pode(salaId, conta.id, 'mover_membros')) {
@@ -107,14 +124,14 @@ export function ligarVoz(contexto: ContextoDaVoz) {
     const guarda = podeMover(conexao, salaId, usuarioId);
     if (!guarda.ok) return guarda;
     if (bot.eh(usuarioId)) return falha('O Bot de Música não está na voz.');
-    const aparelhos = voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
+    const aparelhos = aparelhosNaSala(salaId, usuarioId);
     if (aparelhos.length === 0) return falha('Essa pessoa não está na voz desta sala.');
     const por = conta.usuario;
     if (canalId === undefined) {
-      for (const { socketId } of aparelhos) tirarDaVoz(socketId, { motivo: 'desconectado', por });
+      tirarDaSala(salaId, usuarioId, { motivo: 'desconectado', por });
       return { ok: true };
     }
-    const canal = canais?.buscar(canalId);
+    const canal = canais.buscar(canalId);
     if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
     const { id, nome, sala_id, tipo } = canal;
     // A página da pessoa sai e entra sozinha, com os direitos dela.
@@ -137,29 +154,29 @@ export function ligarVoz(contexto: ContextoDaVoz) {
 
   ouvir('dm:chamar', (conexao, { salaId }) => {
     const { conta } = conexao.data;
-    const outro = amigos?.outroDaDm(salaId, conta.id);
+    const outro = amigos.outroDaDm(salaId, conta.id);
     if (!outro) return falha('Conversa não encontrada.');
-    if (amigos?.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
+    if (amigos.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
     if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
     const participante = voz.participanteDoSocket(conexao.id);
     if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
     const { canalId } = participante;
     if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
-    const de = amigos?.usuarioPublico(conta.id);
+    const de = amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
     return { ok: true };
   });
 
   ouvir('dm:recusar', (conexao, { salaId, perdida }) => {
     const { conta } = conexao.data;
-    const outro = amigos?.outroDaDm(salaId, conta.id);
-    const por = outro && amigos?.usuarioPublico(conta.id);
+    const outro = amigos.outroDaDm(salaId, conta.id);
+    const por = outro && amigos.usuarioPublico(conta.id);
     if (!por) return;
     aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
     aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
   });
 
-  return { tirarDaVoz, aoExcluirCanal };
+  return { tirarDaSala, soltarVoz, aoExcluirCanal };
 }
 
 export type VozDoTempoReal = ReturnType<typeof ligarVoz>;

@@ -103,39 +103,30 @@ test('cada passo concedido abre os de baixo, e cada passo fechado fecha os de ci
 
 test('a leitura da sala inteira responde o mesmo que a regra, pessoa a pessoa e canal a canal', () => {
   const pessoas = montarTudo();
-  const { canais, salas } = cenario;
-  const conferir = () => {
-    const deTodos = canais.listarParaTodos('s');
-    expect([...deTodos.keys()].sort()).toEqual(pessoas.filter((pessoa) => pessoa !== 'fora').sort());
-    for (const pessoa of pessoas) {
-      const lista = canais.listarPara('s', pessoa);
-      expect(lista, pessoa).toEqual(deTodos.get(pessoa) ?? []);
-      const listados = new Map(lista.map((canal) => [canal.id, canal]));
-      for (const canal of canais.listar('s')) {
-        const acesso = canais.acesso(canal, pessoa);
-        const visto = listados.get(canal.id);
-        const naLista = {
-          ver: visto !== undefined,
-          acessar: visto?.bloqueado === false,
-          escrever: visto?.podeEscrever ?? false,
-          gerenciar: visto?.gerenciar ?? false,
-        };
-        expect(naLista, `${pessoa} em ${canal.id}`).toEqual(acesso);
-        expect(visto?.regras, `${pessoa} em ${canal.id}`).toEqual(
-          acesso.gerenciar ? canais.regras(canal.id) : undefined,
-        );
-        for (const passo of ['ver', 'acessar'] as const) {
-          const impedido = pessoa !== 'fora' && !acesso[passo];
-          expect(canais.quemNaoPode(canal, passo).includes(pessoa), `${pessoa}: ${passo} ${canal.id}`).toBe(impedido);
-        }
+  const { canais } = cenario;
+  const deTodos = canais.listarParaTodos('s');
+  expect([...deTodos.keys()].sort()).toEqual(pessoas.filter((pessoa) => pessoa !== 'fora').sort());
+  for (const pessoa of pessoas) {
+    const lista = canais.listarPara('s', pessoa);
+    expect(lista, pessoa).toEqual(deTodos.get(pessoa) ?? []);
+    const listados = new Map(lista.map((canal) => [canal.id, canal]));
+    for (const canal of canais.listar('s')) {
+      const acesso = canais.acesso(canal, pessoa);
+      const visto = listados.get(canal.id);
+      const naLista = {
+        ver: visto !== undefined,
+        acessar: visto?.bloqueado === false,
+        escrever: visto?.podeEscrever ?? false,
+        gerenciar: visto?.gerenciar ?? false,
+      };
+      expect(naLista, `${pessoa} em ${canal.id}`).toEqual(acesso);
+      expect(visto?.regras, `${pessoa} em ${canal.id}`).toEqual(acesso.gerenciar ? canais.regras(canal.id) : undefined);
+      for (const passo of ['ver', 'acessar'] as const) {
+        const impedido = pessoa !== 'fora' && !acesso[passo];
+        expect(canais.quemNaoPode(canal, passo).includes(pessoa), `${pessoa}: ${passo} ${canal.id}`).toBe(impedido);
       }
     }
-  };
-  conferir();
-  // Sem o serviço dos cargos, só o papel antigo e quem criou passam por cima das regras.
-  salas.cargos = null;
-  conferir();
-  expect(canais.acesso('texto-111', 'gerente').ver).toBe(false);
+  }
 });
 
 test('as mensagens de um canal seguem os mesmos direitos', () => {

@@ -52,7 +52,7 @@ export class CanaisComAcesso extends CanaisBase {
   private readonly ponto: Fatos = {
     buscar: (canalId) => this.buscar(canalId),
     papelDe: (salaId, usuarioId) => this.salas.papelDe(salaId, usuarioId),
-    gerenciaCanais: (salaId, usuarioId) => this.gerenciaCanais(salaId, usuarioId),
+    gerenciaCanais: (salaId, usuarioId) => this._podeGerenciar(salaId, usuarioId),
     regrasDoMembro: (canal, usuarioId) => this._regrasDoMembro(canal, usuarioId),
   };
 

@@ -1,12 +1,12 @@
+import type { Cargos } from '../cargos/index.ts';
 import type { LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
-import type { CargosDaSala } from '../salas/base.ts';
 
-/** O que os canais perguntam às salas, e por elas aos cargos, que chegam depois e podem faltar. */
+/** O que os canais perguntam às salas, e por elas aos cargos. */
 export interface SalasDosCanais {
   papelDe(salaId: string, usuarioId: string): Papel | undefined;
   ehDm(salaId: string): boolean;
-  readonly cargos: CargosDaSala | null;
+  readonly cargos: Pick<Cargos, 'pode' | 'quemPode'>;
 }
 
 const COLUNAS = `id, sala_id, nome, tipo, posicao, criado_em, categoria_id, criado_por,
@@ -42,14 +42,8 @@ export class CanaisBase {
     return { ok: true, canal };
   }
 
-  protected gerenciaCanais(salaId: string, usuarioId: string): boolean {
-    return this.salas.cargos?.pode(salaId, usuarioId, 'gerenciar_canais') ?? false;
-  }
-
   /** Quem muda a estrutura da sala. Ter criado um canal não basta: isso só dá as regras dele. */
   protected _podeGerenciar(salaId: string, usuarioId: string): boolean {
-    const papel = this.salas.papelDe(salaId, usuarioId);
-    if (!papel) return false;
-    return papel === 'dono' || papel === 'admin' || this.gerenciaCanais(salaId, usuarioId);
+    return this.salas.cargos.pode(salaId, usuarioId, 'gerenciar_canais');
   }
 }

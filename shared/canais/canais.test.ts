@@ -224,6 +224,4 @@ test('um cargo que gerencia canais muda a estrutura; ter criado um canal não ba
   expect(criar('novo', 'texto', 'ana')).toMatchObject({ criado_por: 'ana' });
   expect(dizer(canais.renomear('s-geral', 'bia', 'x'), 'canal')).toBe('Você não tem permissão para renomear canais.');
   expect(canais.definirPermissoes('s-geral', 'bia', {})).toMatchObject({ ok: true });
-  cenario.salas.cargos = null;
-  expect(criar('outro', 'texto', 'ana')).toBe('Você não tem permissão para criar canais.');
 });

@@ -40,7 +40,7 @@ export function lerSala(
     )
     .get(salaId, ...pessoa);
   const papeis = new Map<string, Papel>(JSON.parse(membros?.pares ?? '[]'));
-  const gerentes = salas.cargos?.quemPode(salaId, 'gerenciar_canais');
+  const gerentes = salas.cargos.quemPode(salaId, 'gerenciar_canais');
 
   const porId = new Map(canais.map((canal) => [canal.id, canal]));
   const concessoes = new Map(canais.map(({ id }): [string, ConcessaoAoCargo[]] => [id, []]));
@@ -65,7 +65,7 @@ export function lerSala(
     concessoes: doCanal,
     buscar: (canalId) => porId.get(canalId),
     papelDe: (_, id) => papeis.get(id),
-    gerenciaCanais: (_, id) => gerentes?.has(id) ?? false,
+    gerenciaCanais: (_, id) => gerentes.has(id),
     regrasDoMembro: (canal, id) => doCanal(canal.id).filter(({ cargo_id }) => portadores.get(cargo_id)?.has(id)),
   };
 }

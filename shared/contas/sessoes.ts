@@ -25,6 +25,11 @@ export class ContasComSessoes extends ContasBase {
     return { ok: true, usuario: this.contaCerta(id) };
   }
 
+  /** De onde a conta foi banida: do serviço inteiro ('conta') ou só da comunidade ('comunidade'). */
+  banimento(id: string): string | null | undefined {
+    return this.db.prepare<{ banido: string | null }>('SELECT banido FROM usuarios WHERE id = ?').get(id)?.banido;
+  }
+
   /** Os aparelhos em que a conta está aberta, do mais novo ao mais antigo. */
   sessoesDe(id: string): { criado_em: number; expira_em: number; agente: string | null }[] {
     return this.db

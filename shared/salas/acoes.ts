@@ -46,7 +46,7 @@ export class SalasComAcoes extends SalasComMensagens {
     const alcance = this.alcancar(salaId, usuarioId, mensagemId);
     if (!alcance.ok) return alcance;
     const { alvo } = alcance;
-    const modera = () => !this.ehDm(salaId) && this.podeNaSala(salaId, usuarioId, 'gerenciar_mensagens');
+    const modera = () => !this.ehDm(salaId) && this.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
     if (alvo.usuario_id !== usuarioId && !modera()) return falha('Só dá para apagar as suas mensagens.');
     this.db.prepare('DELETE FROM mensagens WHERE id = ?').run(alvo.id);
     return { ok: true, mensagem: curta(alvo) };
@@ -115,7 +115,7 @@ export class SalasComAcoes extends SalasComMensagens {
   /** Numa conversa direta, as duas pessoas; numa sala, quem cuida das mensagens. */
   podeFixar(salaId: string, usuarioId: string): boolean {
     if (this.ehDm(salaId)) return this.ehMembro(salaId, usuarioId);
-    return this.podeNaSala(salaId, usuarioId, 'gerenciar_mensagens');
+    return this.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
   }
 
   fixar(salaId: string, usuarioId: string, mensagemId: number, sim: boolean): Resultado<{ mensagem: Mensagem }> {
@@ -149,7 +149,6 @@ export class SalasComAcoes extends SalasComMensagens {
   }
 
   protected podeLer(salaId: string, usuarioId: string, canal: LinhaDeCanal | undefined): boolean {
-    if (canal?.sala_id !== salaId || !this.ehMembro(salaId, usuarioId)) return false;
-    return this.canais?.podeAcessar(canal, usuarioId) ?? true;
+    return canal?.sala_id === salaId && this.canais.podeAcessar(canal, usuarioId);
   }
 }

@@ -1,6 +1,7 @@
-import type { AcessoAoCanal, LinhaDaSala, LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
+import { Canais } from '../canais/index.ts';
+import { Cargos } from '../cargos/index.ts';
+import type { LinhaDaSala, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
-import type { Permissao } from '../regras/permissoes.ts';
 
 export const LIMITES = {
   nomeSala: 60,
@@ -17,31 +18,19 @@ export const LIMITES = {
 
 export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 
-/** O que as salas, e por elas os canais, perguntam aos cargos. */
-export interface CargosDaSala {
-  pode(salaId: string, usuarioId: string, chave: Permissao): boolean;
-  quemPode(salaId: string, chave: Permissao): ReadonlySet<string>;
-  acimaDe(salaId: string, quem: string, alvo: string): boolean;
-}
-
-/** O que as salas perguntam aos canais. */
-export interface CanaisDaSala {
-  acesso(canal: string | LinhaDeCanal, usuarioId: string): AcessoAoCanal;
-  podeAcessar(canal: string | LinhaDeCanal, usuarioId: string): boolean;
-  padraoDeTexto(salaId: string, usuarioId?: string): LinhaDeCanal | undefined;
-}
-
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {
   readonly db: Banco;
   protected readonly now: () => number;
-  /** Chegam depois, porque também perguntam às salas; sem eles cada regra vale pelo que a sala sabe sozinha. */
-  cargos: CargosDaSala | null = null;
-  canais: CanaisDaSala | null = null;
+  /** Nascem com as salas, porque os três se perguntam coisas: uma sala sem eles deixaria ler o que eles fecham. */
+  readonly cargos: Cargos;
+  readonly canais: Canais;
 
   constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
     this.db = db;
     this.now = now;
+    this.cargos = new Cargos(db, { salas: this, now });
+    this.canais = new Canais(db, { salas: this, now });
   }
 
   buscar(salaId: string): LinhaDaSala | undefined {
@@ -69,13 +58,7 @@ export class SalasBase {
 
   /** Dono ou administrador, pelo papel antigo ou por um cargo; o dono gravado na sala não conta para isso. */
   administra(salaId: string, usuarioId: string): boolean {
-    return this.podeNaSala(salaId, usuarioId, 'administrador');
-  }
-
-  protected podeNaSala(salaId: string, usuarioId: string, chave: Permissao): boolean {
-    const papel = this.papelDe(salaId, usuarioId);
-    if (papel === 'dono' || papel === 'admin') return true;
-    return papel !== undefined && this.cargos?.pode(salaId, usuarioId, chave) === true;
+    return this.cargos.pode(salaId, usuarioId, 'administrador');
   }
 
   /** Uma lista de ids numa linha só: o driver cobra por linha, e isto roda a cada mensagem de uma sala cheia. */

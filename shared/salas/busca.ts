@@ -84,7 +84,7 @@ export class SalasComBusca extends SalasComAcoes {
         return sabido;
       };
     };
-    const podeAbrir = lembrar((canalId) => this.canais?.podeAcessar(canalId, usuarioId) ?? true);
+    const podeAbrir = lembrar((canalId) => this.canais.podeAcessar(canalId, usuarioId));
     const nomeDoCanal = lembrar((canalId) => this.canalDe(canalId)?.nome ?? null);
     const conversa = lembrar((salaId) => {
       const sala = this.buscar(salaId);

@@ -35,11 +35,7 @@ export class SalasComHistorico extends SalasComBusca {
     usuarioId: string,
     { limite, antesDe, canalId, aoRedor }: PedidoDeHistorico = {},
   ): Mensagem[] {
-    const canal = canalId
-      ? this.canalDe(canalId)
-      : this.canais
-        ? this.canais.padraoDeTexto(salaId, usuarioId)
-        : this.primeiroCanalDeTexto(salaId);
+    const canal = canalId ? this.canalDe(canalId) : this.canais.padraoDeTexto(salaId, usuarioId);
     if (!canal || !this.podeLer(salaId, usuarioId, canal)) return [];
     const tamanho = tamanhoDaPagina(limite);
     const ate = (condicao: string, ...valores: number[]) =>
@@ -65,9 +61,7 @@ export class SalasComHistorico extends SalasComBusca {
     const onde = this.db
       .prepare<{ canal: string | null }>('SELECT DISTINCT canal_id AS canal FROM mensagens WHERE anexo_id = ?')
       .all(anexo.id);
-    return (
-      onde.length === 0 || onde.some(({ canal }) => !canal || (this.canais?.podeAcessar(canal, usuarioId) ?? true))
-    );
+    return onde.length === 0 || onde.some(({ canal }) => !canal || this.canais.podeAcessar(canal, usuarioId));
   }
 
   /** Tudo o que a pessoa escreveu, para ela levar embora. */

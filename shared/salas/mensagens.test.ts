@@ -264,7 +264,7 @@ test('só o autor edita; o autor e quem modera apagam', () => {
   expect(enviar({}).id).toBe(naDm + 1);
 });
 
-test('cuidar das mensagens vem do papel ou de um cargo; sem cargos nem canais, só do papel', () => {
+test('cuidar das mensagens vem do papel ou de um cargo', () => {
   const { db } = cenario;
   cenario.entrar('s', 'admin', 'admin');
   db.exec(`INSERT INTO cargos (id, sala_id, nome, permissoes, criado_em) VALUES ('zela', 's', 'x', 64, 0);
@@ -279,10 +279,7 @@ test('cuidar das mensagens vem do papel ou de um cargo; sem cargos nem canais, s
   expect(podem()).toEqual(['admin', 'ana']);
   expect(tentar({ quem: 'bia', canal: 'fechado', texto: 'oi' })).toBe('Canal não encontrado.');
 
-  Object.assign(salas, { cargos: null, canais: null });
-  expect(podem()).toEqual(['admin']);
-  expect(enviar({ quem: 'bia', canal: 'fechado', texto: 'entrei' })).toMatchObject({ texto: 'entrei' });
-  // Sem os canais, a sala abre no primeiro deles, e um tópico nunca é o primeiro.
+  // Sem dizer o canal, a mensagem vai ao primeiro da sala, e um tópico nunca é o primeiro.
   const { canal_id: primeiro } = enviar({ texto: 'última' });
   expect([primeiro, salas.historico('s', 'bia', { limite: 1 })]).toMatchObject(['s-geral', [{ texto: 'última' }]]);
 });

@@ -20,16 +20,6 @@ export class SalasComMensagens extends SalasComProjecao {
     return this.db.prepare<LinhaDeCanal>('SELECT * FROM canais WHERE id = ?').get(canalId);
   }
 
-  /** O primeiro canal de texto da sala. Um tópico copia a posição do canal dele, e não pode passar na frente. */
-  protected primeiroCanalDeTexto(salaId: string): LinhaDeCanal | undefined {
-    return this.db
-      .prepare<LinhaDeCanal>(
-        `SELECT * FROM canais WHERE sala_id = ? AND tipo = 'texto' AND topico_de IS NULL
-         ORDER BY posicao, criado_em, rowid LIMIT 1`,
-      )
-      .get(salaId);
-  }
-
   enviarMensagem(
     salaId: string,
     usuarioId: string,
@@ -40,13 +30,13 @@ export class SalasComMensagens extends SalasComProjecao {
     { encaminhada = false, enquete = null, figurinhaId = null }: PedidoDeMensagem = {},
   ): Resultado<{ mensagem: Mensagem }> {
     if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
-    const canal = canalId ? this.canalDe(canalId) : this.primeiroCanalDeTexto(salaId);
+    const canal = canalId ? this.canalDe(canalId) : this.canais.padraoDeTexto(salaId);
     if (!canal) return falha('Canal não encontrado.');
     if (canal.sala_id !== salaId) return falha('Canal de outra sala.');
     if (canal.tipo !== 'texto') return falha('Esse canal não é de texto.');
-    const acesso = this.canais?.acesso(canal, usuarioId);
-    if (acesso && !acesso.acessar) return falha('Canal não encontrado.');
-    if (acesso && !acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
+    const acesso = this.canais.acesso(canal, usuarioId);
+    if (!acesso.acessar) return falha('Canal não encontrado.');
+    if (!acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
 
     let valida: EnqueteValida | null = null;
     if (enquete) {

@@ -151,7 +151,7 @@ export class SalasComVida extends SalasBase {
     if (!saiuSozinho) {
       if (alvo === 'dono') return falha('Não dá para remover o dono.');
       const quem = this.papelDe(salaId, quemPede);
-      const porCargo = this.cargos?.pode(salaId, quemPede, 'expulsar') && this.cargos.acimaDe(salaId, quemPede, alvoId);
+      const porCargo = this.cargos.pode(salaId, quemPede, 'expulsar') && this.cargos.acimaDe(salaId, quemPede, alvoId);
       if (quem !== 'dono' && quem !== 'admin' && !porCargo) {
         return falha('Você não tem permissão para remover essa pessoa.');
       }
