@@ -44,19 +44,19 @@ test('a raiz sai do endereço da página, com ou sem prefixo', async ({ page }) 
 test('só o que muda algo leva a marca, e só com corpo vai o tipo dele', async ({ page }) => {
   const pedidos = await abrir(page);
   await page.evaluate(async () => {
-    const { quorbelApi: api } = window.api;
-    await api.get('/x');
-    await api.post('/x');
-    await api.patch('/x', { nome: 'a' });
-    await api.del('/conta', { senha: 's' });
+    const { pedir, quorbelApi: api } = window.api;
+    await pedir('GET', '/salas');
+    await pedir('POST', '/auth/sair');
+    await api.renomearSala('1', 'a');
+    await pedir('DELETE', '/conta', { senha: 's' });
     await api.criarConvite('a/b');
     await api.mensagens('1');
     await api.mensagens('1', 9, '2');
   });
   expect(pedidos).toEqual([
-    'GET /api/x',
-    'POST /api/x 1',
-    'PATCH /api/x 1 application/json {"nome":"a"}',
+    'GET /api/salas',
+    'POST /api/auth/sair 1',
+    'PATCH /api/salas/1 1 application/json {"nome":"a"}',
     'DELETE /api/conta 1 application/json {"senha":"s"}',
     'POST /api/salas/a%2Fb/convites 1 application/json {}',
     'GET /api/salas/1/mensagens',
@@ -75,9 +75,9 @@ test('toda falha chega com um texto para mostrar', async ({ page }) => {
     await page.unrouteAll();
     await abrir(page, resposta);
     const visto = await page.evaluate(async () => {
-      const { quorbelApi, ErroApi, textoDaFalha } = window.api;
+      const { pedir, ErroApi, textoDaFalha } = window.api;
       try {
-        return `resolveu ${await quorbelApi.get('/x')}`;
+        return `resolveu ${await pedir('GET', '/salas')}`;
       } catch (falha) {
         const { status, corpo } = falha instanceof ErroApi ? falha : { status: null, corpo: null };
         return [textoDaFalha(falha), status, corpo];

@@ -1,7 +1,7 @@
-import { type Pedir, textoDaFalha } from '../api.ts';
+import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { LinhaDaSala, PessoaPublica } from '../protocolo/registros.ts';
-import type { AmigoConvidavel, Convite } from '../protocolo/rotas.ts';
+import type { AmigoConvidavel, Pedir } from '../protocolo/rotas.ts';
 import { type Aviso, modal } from '../ui/index.ts';
 import { busca, tentar } from './pecas.ts';
 
@@ -46,7 +46,7 @@ function listaDeAmigos(salaId: string, { pedir, aviso, avatar }: OpcoesDoConvite
 
   async function carregar(): Promise<void> {
     try {
-      const { amigos } = await pedir<{ amigos: AmigoConvidavel[] }>('GET', `/salas/${salaId}/convidaveis`);
+      const { amigos } = await pedir('GET', `/salas/${salaId}/convidaveis`);
       linhas = amigos.map((amigo) => ({ nome: amigo.usuario.toLowerCase(), linha: desenharLinha(amigo) }));
       recado.textContent = 'Você ainda não tem amigos no Quorbel. Adicione na tela de Amigos — ou mande o link abaixo.';
     } catch (erro) {
@@ -89,7 +89,7 @@ function linkParaCopiar(salaId: string, { pedir, linkDe }: OpcoesDoConvite): HTM
     }, COPIADO_MS);
   });
 
-  pedir<{ convite: Convite }>('POST', `/salas/${salaId}/convites`, {}).then(
+  pedir('POST', `/salas/${salaId}/convites`, {}).then(
     ({ convite }) => {
       campo.value = linkDe(convite.codigo);
       copiar.disabled = false;
