@@ -4,7 +4,7 @@ import { cadastro } from './conta.ts';
 import { type Feito, le, responde } from './rota.ts';
 
 /** O token vai também no corpo, para o aplicativo guardar; as páginas usam o cookie. */
-export interface SessaoAberta {
+interface SessaoAberta {
   usuario: ContaPropria;
   token: string;
 }
