@@ -1,19 +1,19 @@
 import type { Server } from 'socket.io';
-import type { Avisos, NomeDeAviso } from '../shared/client/protocolo/eventos.ts';
 import type { Mensagem, StatusDePresenca, StatusEscolhido } from '../shared/client/protocolo/registros.ts';
+import type { Anuncios, NomeDeAnuncio } from '../shared/client/protocolo/tempo-real.ts';
 
 /** Um aviso de sala, sem o id dela: quem entrega o acrescenta. */
-export type SemSala<Nome extends NomeDeAviso> = Omit<Avisos[Nome], 'salaId'>;
+export type SemSala<Nome extends NomeDeAnuncio> = Omit<Anuncios[Nome], 'salaId'>;
 
 /** Por onde a API JSON anuncia, em tempo real, o que mudou. */
 export interface GanchosDeTempoReal {
   /** A quem está com a sala aberta. */
-  aoMudarSala<Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
+  aoMudarSala<Nome extends NomeDeAnuncio>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
   /** A cada membro, com a sala aberta ou não. */
-  aoMembrosDaSala<Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
+  aoMembrosDaSala<Nome extends NomeDeAnuncio>(salaId: string, evento: Nome, dados: SemSala<Nome>): void;
   /** A todas as conexões de uma conta, ou de várias. */
-  aoUsuario<Nome extends NomeDeAviso>(quem: string | readonly string[], evento: Nome, dados: Avisos[Nome]): void;
-  aoTodos<Nome extends NomeDeAviso>(evento: Nome, dados: Avisos[Nome]): void;
+  aoUsuario<Nome extends NomeDeAnuncio>(quem: string | readonly string[], evento: Nome, dados: Anuncios[Nome]): void;
+  aoTodos<Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): void;
   statusVisivel(usuarioId: string): StatusDePresenca;
   conectado(usuarioId: string): boolean;
   /** Alguém entrou na sala ou deixou de aparecer nela. */

@@ -10,8 +10,8 @@ import {
 } from './arquivos.ts';
 import { texto } from './client/protocolo/campos.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
-import { cortar } from './client/texto.ts';
 import type { Banco } from './db/banco.ts';
+import { cortar } from './regras/texto.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */

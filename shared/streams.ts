@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { ehRegistro } from './client/protocolo/campos.ts';
 import type { Transmissao } from './client/protocolo/registros.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
-import { cortar } from './client/texto.ts';
+import { cortar } from './regras/texto.ts';
 
 const TITULO_MAX = 80;
 const SEM_TITULO = 'Transmissão';

@@ -10,7 +10,13 @@ import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import { Canais } from '../shared/canais/index.ts';
 import { Cargos } from '../shared/cargos/index.ts';
-import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Resposta } from '../shared/client/protocolo/eventos.ts';
+import type {
+  Anuncios,
+  NomeDeAnuncio,
+  NomeDePedido,
+  PedidoEnviado,
+  Resposta,
+} from '../shared/client/protocolo/tempo-real.ts';
 import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
@@ -19,7 +25,7 @@ import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 
-type Ouvido = { [Nome in NomeDeAviso]: [Nome, Avisos[Nome]] }[NomeDeAviso];
+type Ouvido = { [Nome in NomeDeAnuncio]: [Nome, Anuncios[Nome]] }[NomeDeAnuncio];
 
 /** Uma página ligada ao tempo real, com tudo o que ouviu até agora. */
 export class Cliente {
@@ -45,8 +51,8 @@ export class Cliente {
     return this.ouvidos.splice(0);
   }
 
-  async ouviuDe<Nome extends NomeDeAviso>(evento: Nome): Promise<Avisos[Nome][]> {
-    return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Avisos[Nome]] : []));
+  async ouviuDe<Nome extends NomeDeAnuncio>(evento: Nome): Promise<Anuncios[Nome][]> {
+    return (await this.ouviu()).flatMap(([nome, dados]) => (nome === evento ? [dados as Anuncios[Nome]] : []));
   }
 
   /** Sem `sala:presenca`, que junta várias mudanças e chega quando pode. */

@@ -2,7 +2,7 @@ import { API, BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts'
 import { el, porId } from '../../shared/client/dom.ts';
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
-import { iniciaisDe } from '../../shared/client/texto.ts';
+import { iniciaisDe } from '../../shared/regras/texto.ts';
 
 /** O que vem depois de `/convite/`. */
 const codigo = (location.pathname.slice(BASE.length).split('/')[2] ?? '').toUpperCase();

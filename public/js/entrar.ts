@@ -1,6 +1,6 @@
 import { BASE, quorbelApi, textoDaFalha } from '../../shared/client/api.ts';
-import { conferirDados, type DadosCadastrais } from '../../shared/client/cadastro.ts';
 import { el, porId } from '../../shared/client/dom.ts';
+import { conferirDados, type DadosCadastrais } from '../../shared/regras/cadastro.ts';
 
 const TEXTOS = {
   entrar: {

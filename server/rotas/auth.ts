@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
-import { conferirDados } from '../../shared/client/cadastro.ts';
 import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
+import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar } from './resposta.ts';
 import { COOKIE, cookieSeguro } from './sessao.ts';

@@ -1,5 +1,5 @@
-import { conferirDados } from '../../shared/client/cadastro.ts';
 import type { Conta } from '../../shared/contas/index.ts';
+import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './index.ts';
 import { recusar } from './resposta.ts';
 import { COOKIE } from './sessao.ts';

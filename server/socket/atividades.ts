@@ -1,6 +1,6 @@
 import { ehRegistro } from '../../shared/client/protocolo/campos.ts';
 import type { MusicaOuvindo, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
-import { cortar } from '../../shared/client/texto.ts';
+import { cortar } from '../../shared/regras/texto.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 

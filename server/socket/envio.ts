@@ -1,11 +1,11 @@
-import type { Avisos, NomeDeAviso } from '../../shared/client/protocolo/eventos.ts';
+import type { Anuncios, NomeDeAnuncio } from '../../shared/client/protocolo/tempo-real.ts';
 import type { SemSala } from '../ganchos.ts';
 import { nomeDaSala, quarto } from './conexoes.ts';
 import type { OpcoesDoTempoReal } from './contexto.ts';
 
 /** A quem um aviso vai. */
 export interface Destino {
-  emit<Nome extends NomeDeAviso>(evento: Nome, dados: Avisos[Nome]): unknown;
+  emit<Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): unknown;
 }
 
 const NINGUEM: Destino = { emit: () => {} };
@@ -34,22 +34,22 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
     return io.to(nomeDaSala(salaId)).except(fora);
   }
 
-  const aoUsuario = <Nome extends NomeDeAviso>(
+  const aoUsuario = <Nome extends NomeDeAnuncio>(
     quem: string | readonly string[],
     evento: Nome,
-    dados: Avisos[Nome],
+    dados: Anuncios[Nome],
   ): void => {
     paraUsuarios([quem].flat()).emit(evento, dados);
   };
 
-  const comSala = <Nome extends NomeDeAviso>(salaId: string, dados: SemSala<Nome>) =>
-    ({ salaId, ...dados }) as Avisos[Nome];
+  const comSala = <Nome extends NomeDeAnuncio>(salaId: string, dados: SemSala<Nome>) =>
+    ({ salaId, ...dados }) as Anuncios[Nome];
 
-  const aoMudarSala = <Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
+  const aoMudarSala = <Nome extends NomeDeAnuncio>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
     paraSala(salaId).emit(evento, comSala<Nome>(salaId, dados));
   };
 
-  const aoMembrosDaSala = <Nome extends NomeDeAviso>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
+  const aoMembrosDaSala = <Nome extends NomeDeAnuncio>(salaId: string, evento: Nome, dados: SemSala<Nome>): void => {
     paraUsuarios(salas.idsDosMembros(salaId)).emit(evento, comSala<Nome>(salaId, dados));
   };
 

@@ -1,4 +1,5 @@
-import { fundosNovos, nivelDe, tituloDe, XP_POR_MINUTO } from '../../shared/client/niveis/index.ts';
+import { fundosNovos } from '../../shared/regras/fundos.ts';
+import { nivelDe, tituloDe, XP_POR_MINUTO } from '../../shared/regras/niveis.ts';
 import type { Base } from './contexto.ts';
 
 /** Um relógio atrasado não perde o tempo das pessoas, mas um parado não o inventa. */

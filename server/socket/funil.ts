@@ -1,6 +1,6 @@
 import { ler } from '../../shared/client/protocolo/campos.ts';
-import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/client/protocolo/eventos.ts';
 import { falha } from '../../shared/client/protocolo/resultado.ts';
+import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/client/protocolo/tempo-real.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Conexao } from './conexoes.ts';
 

@@ -1,5 +1,5 @@
 import type { Mensagem, ResumoDeNotificacao } from '../../shared/client/protocolo/registros.ts';
-import { cortar } from '../../shared/client/texto.ts';
+import { cortar } from '../../shared/regras/texto.ts';
 import type { Base } from './contexto.ts';
 
 const TRECHO_MAX = 140;

@@ -1,6 +1,6 @@
 import * as bot from '../../shared/bot-musica.ts';
-import type { Avisos } from '../../shared/client/protocolo/eventos.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
+import type { Anuncios } from '../../shared/client/protocolo/tempo-real.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
@@ -10,7 +10,7 @@ import type { Presenca } from './presenca.ts';
 import type { TransmissoesDoTempoReal } from './transmissoes.ts';
 
 export type ContextoDaVoz = Base & AvisosDeVoz & Presenca & TransmissoesDoTempoReal & { limites: Limites };
-type Fim = Omit<Avisos['voz:fim'], 'canalId'>;
+type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
 export function ligarVoz(contexto: ContextoDaVoz) {

@@ -3,8 +3,8 @@ import { copyFile } from 'node:fs/promises';
 import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
 import { texto } from '../client/protocolo/campos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import { cortar } from '../client/texto.ts';
 import type { Banco } from '../db/banco.ts';
+import { cortar } from '../regras/texto.ts';
 import { type Categoria, categoria, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
 
 export { assinaturaConfere, categoria, GENERICO, normalizarTipo, resolverTipo } from './tipos.ts';

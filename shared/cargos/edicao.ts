@@ -1,8 +1,8 @@
-import { limpar as limparBits } from '../client/permissoes.ts';
 import type { Cargo, LinhaDeCargo, ZeroOuUm } from '../client/protocolo/registros.ts';
 import { type Falha, falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { novoId } from '../id.ts';
+import { limpar as limparBits } from '../regras/permissoes.ts';
 import { limpar } from '../salas/texto.ts';
 import { Hierarquia } from './hierarquia.ts';
 

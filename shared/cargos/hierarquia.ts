@@ -1,6 +1,6 @@
-import { LISTA, type Permissao, TODAS, tem } from '../client/permissoes.ts';
 import type { Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import { LISTA, type Permissao, TODAS, tem } from '../regras/permissoes.ts';
 
 export const NIVEL_DONO = 1_000_000_000;
 export const NIVEL_ADMIN = 1_000_000;

@@ -1,7 +1,7 @@
+import { iniciaisDe } from '../regras/texto.ts';
 import { el } from './dom.ts';
 import { srcAutenticado } from './imagens.ts';
 import { aplicarFundo } from './niveis/borda.ts';
-import { iniciaisDe } from './texto.ts';
 
 const COR_PADRAO = '#7c5cff';
 

@@ -1,4 +1,4 @@
-import { infoNivel, NIVEIS_DOADOR, type NivelDeDoador, reais } from './doadores.ts';
+import { infoNivel, NIVEIS_DOADOR, type NivelDeDoador, reais } from '../regras/doadores.ts';
 import { el } from './dom.ts';
 
 /** O que se lê de uma pessoa para escolher os selos. Mensagens trazem `steamTag` como 0 ou 1. */

@@ -1,8 +1,8 @@
-import { FUNDOS, fundoLiberado, fundoPorId } from '../client/niveis/index.ts';
 import type { StatusEscolhido } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import { cortar } from '../client/texto.ts';
 import { marcas } from '../db/banco.ts';
+import { FUNDOS, fundoLiberado, fundoPorId } from '../regras/fundos.ts';
+import { cortar } from '../regras/texto.ts';
 import type { Conta } from './conta.ts';
 import { ContasComRegistro } from './registro.ts';
 

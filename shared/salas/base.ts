@@ -1,6 +1,6 @@
-import type { Permissao } from '../client/permissoes.ts';
 import type { AcessoAoCanal, LinhaDaSala, LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import type { Permissao } from '../regras/permissoes.ts';
 
 export const LIMITES = {
   nomeSala: 60,

@@ -7,10 +7,10 @@ import {
   TRECHO_RESPOSTA,
   type ZeroOuUm,
 } from '../client/protocolo/registros.ts';
-import { cortar } from '../client/texto.ts';
 import { marcas } from '../db/banco.ts';
 import * as fundador from '../fundador.ts';
 import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
+import { cortar } from '../regras/texto.ts';
 import { SalasComConvites } from './convites.ts';
 import { lerOpcoes } from './enquetes.ts';
 import { corDoCargo } from './membros.ts';

@@ -1,4 +1,4 @@
-import { cortar } from '../client/texto.ts';
+import { cortar } from '../regras/texto.ts';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
 const SUJEIRA = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\p{Surrogate}]/gu;

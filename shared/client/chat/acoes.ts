@@ -1,7 +1,7 @@
+import { cortar } from '../../regras/texto.ts';
 import type { Perguntar } from '../nucleo/ligacao.ts';
-import type { PedidoEnviado, Respostas } from '../protocolo/eventos.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
-import { cortar } from '../texto.ts';
+import type { PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
 import { type Aviso, confirmar } from '../ui/index.ts';
 import type { Compositor } from './compositor.ts';
 

@@ -1,5 +1,5 @@
+import { cortar } from '../../regras/texto.ts';
 import { type GrupoDeReacao, type Mensagem, type ResumoDaResposta, TRECHO_RESPOSTA } from '../protocolo/registros.ts';
-import { cortar } from '../texto.ts';
 
 /** O que um aviso do servidor muda numa lista de mensagens. O que não muda continua sendo o mesmo objeto. */
 export type Mudanca = (mensagens: readonly Mensagem[]) => Mensagem[];

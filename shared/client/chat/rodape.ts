@@ -1,5 +1,5 @@
 import { el } from '../dom.ts';
-import type { Avisos } from '../protocolo/eventos.ts';
+import type { Anuncios } from '../protocolo/tempo-real.ts';
 
 const DIGITANDO_MS = 3000;
 const ENTRE_AVISOS_MS = 2000;
@@ -70,14 +70,14 @@ export function criarRodapeDoChat(opcoes: OpcoesDoRodape) {
   });
 
   return {
-    digitando(aviso: Avisos['chat:digitando']): void {
+    digitando(aviso: Anuncios['chat:digitando']): void {
       const { id, usuario: nome } = aviso.usuario;
       if (!eDaqui(aviso) || id === euId()) return;
       clearTimeout(digitam.get(id)?.relogio);
       digitam.set(id, { nome, relogio: window.setTimeout(parou, DIGITANDO_MS, id) });
       desenhar();
     },
-    carregando(aviso: Avisos['musica:carregando']): void {
+    carregando(aviso: Anuncios['musica:carregando']): void {
       if (!eDaqui(aviso)) return;
       esconderCartao();
       if (!aviso.texto) return;

@@ -22,7 +22,7 @@ test('a foto se encaixa no buraco da arte, e na próxima visita já aparece enca
     await abrirBancada(
       page,
       `import { aplicarFundo } from './shared/client/niveis/borda.ts';
-       import { registrarItensLoja } from './shared/client/niveis/index.ts';
+       import { registrarItensLoja } from './shared/regras/fundos.ts';
        registrarItensLoja([{ id: 'loja-1', nome: 'Um', arte: 'um.webp', cor: '#f00' }], { base: '/api' });
        window.vestir = (id, fundo) => { aplicarFundo(document.getElementById(id), fundo); };`,
       { corpo: '<div id="a"></div><div id="b"></div>' },

@@ -1,5 +1,5 @@
+import { classesFundo, fundoPorId, VARIAVEIS_ARTE } from '../../regras/fundos.ts';
 import { gravarLocal, lerLocal } from '../chat/ajudantes.ts';
-import { classesFundo, fundoPorId, VARIAVEIS_ARTE } from './fundos.ts';
 import { type Medida, medirArte } from './medida.ts';
 
 const LADO_MEDIDO = 160;

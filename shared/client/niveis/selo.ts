@@ -1,5 +1,5 @@
+import { faixaDe, nivelDe, tituloDe } from '../../regras/niveis.ts';
 import { el } from '../dom.ts';
-import { faixaDe, nivelDe, tituloDe } from './experiencia.ts';
 
 /** O selo do nível: a cor diz a faixa. `classe` é a de um tamanho, como "grande". */
 export function selo(xp: unknown, classe = ''): HTMLElement {

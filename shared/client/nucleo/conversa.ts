@@ -1,10 +1,10 @@
 import { BASE, quorbelApi, textoDaFalha } from '../api.ts';
 import type { CacheDeSalas, CascaDaSala } from '../cache-salas.ts';
 import type { ControleDoChat } from '../chat/lista.ts';
-import type { EstadoDaSalaAberta } from '../protocolo/eventos.ts';
 import type { Canal, Mensagem, Transmissao } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { PaginaDeMensagens } from '../protocolo/rotas.ts';
+import type { EstadoDaSalaAberta } from '../protocolo/tempo-real.ts';
 import type { Trilha } from '../trilha/index.ts';
 import type { Aviso } from '../ui/index.ts';
 import type { CanalAberto } from './canal.ts';

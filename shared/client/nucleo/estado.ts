@@ -1,5 +1,5 @@
+import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import { type Permissao, tem } from '../permissoes.ts';
 import type { ContaPropria, MusicaOuvindo, StatusDePresenca } from '../protocolo/registros.ts';
 import type { SalaNaTrilha } from '../protocolo/rotas.ts';
 

@@ -1,9 +1,9 @@
+import { tem } from '../../regras/permissoes.ts';
 import { quorbelApi } from '../api.ts';
 import type { Compositor } from '../chat/compositor.ts';
 import type { ControleDoChat } from '../chat/lista.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import type { RodapeDoChat } from '../chat/rodape.ts';
-import { tem } from '../permissoes.ts';
 import type { Trilha } from '../trilha/index.ts';
 import type { Aviso } from '../ui/index.ts';
 import type { Conversa } from './conversa.ts';

@@ -1,7 +1,7 @@
 import { io } from 'socket.io-client';
 import { BASE } from '../api.ts';
-import type { Avisos, NomeDeAviso, NomeDePedido, PedidoEnviado, Respostas } from '../protocolo/eventos.ts';
 import type { Falha } from '../protocolo/resultado.ts';
+import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
 
 /** Depois de uma troca de versão todo mundo volta, mas não no mesmo instante. */
 const VOLTA_MAX_MS = 500;
@@ -76,7 +76,7 @@ export function criarLigacao({ aoConectar, aoMudar, aoPerderSessao }: OpcoesDaLi
     avisar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
       if (socket.connected) socket.emit(nome as string, dados);
     },
-    ouvir<Nome extends NomeDeAviso>(nome: Nome, aoChegar: (dados: Avisos[Nome]) => void): void {
+    ouvir<Nome extends NomeDeAnuncio>(nome: Nome, aoChegar: (dados: Anuncios[Nome]) => void): void {
       socket.on(nome as string, aoChegar);
     },
   };

@@ -1,5 +1,5 @@
 import { el } from '../dom.ts';
-import type { Avisos } from '../protocolo/eventos.ts';
+import type { Anuncios } from '../protocolo/tempo-real.ts';
 
 /** Avisa, uma vez por página, que o servidor já tem uma versão mais nova. Nada se recarrega sozinho. */
 export function criarAvisoDeVersao(torradas: HTMLElement) {
@@ -23,7 +23,7 @@ export function criarAvisoDeVersao(torradas: HTMLElement) {
     torradas.append(aviso);
   }
 
-  return function aoSaberVersao({ versao, gitSha }: Avisos['servidor:versao']): void {
+  return function aoSaberVersao({ versao, gitSha }: Anuncios['servidor:versao']): void {
     const id = gitSha || versao;
     if (!id) return;
     carregada ??= id;

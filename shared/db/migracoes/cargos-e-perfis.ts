@@ -1,4 +1,4 @@
-import { nivelDoador } from '../../client/doadores.ts';
+import { nivelDoador } from '../../regras/doadores.ts';
 import type { Banco } from '../banco.ts';
 import type { Migracao } from './tipos.ts';
 

@@ -1,18 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import {
   classesFundo,
-  duracao,
   FUNDOS,
-  faixaDe,
   fundoLiberado,
   fundoPorId,
   fundosNovos,
   itensAVenda,
-  nivelDe,
-  progresso,
   registrarItensLoja,
-  tituloDe,
-} from './index.ts';
+} from './fundos.ts';
+import { duracao, faixaDe, nivelDe, progresso, tituloDe } from './niveis.ts';
 
 afterEach(() => registrarItensLoja([]));
 

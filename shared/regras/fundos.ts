@@ -1,4 +1,4 @@
-import { nivelDe } from './experiencia.ts';
+import { nivelDe } from './niveis.ts';
 
 /** Um fundo animado em volta do avatar. */
 export interface Fundo {

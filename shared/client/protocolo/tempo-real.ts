@@ -111,7 +111,7 @@ export type Resposta<Nome extends NomeDePedido> = Nome extends keyof Respostas ?
 export type PerfilAtualizado = PessoaPublica;
 
 /** Cada aviso do servidor às páginas, com o que carrega. */
-export interface Avisos {
+export interface Anuncios {
   'servidor:versao': { versao: string; gitSha: string };
   'servidor:trocando': undefined;
 
@@ -186,4 +186,4 @@ export interface Avisos {
   'musica:carregando': { salaId: string; canalId: string | null; texto: string | null };
 }
 
-export type NomeDeAviso = keyof Avisos;
+export type NomeDeAnuncio = keyof Anuncios;

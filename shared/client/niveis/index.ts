@@ -1,2 +1,0 @@
-export * from './experiencia.ts';
-export * from './fundos.ts';
