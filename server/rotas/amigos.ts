@@ -1,4 +1,3 @@
-import { id, texto } from '../../shared/client/protocolo/campos.ts';
 import type { ConversaDireta } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { criado, Resposta, recusar, responder } from './resposta.ts';
@@ -8,45 +7,45 @@ export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }
   const { daConta } = quadro;
   const avisar = (...quem: string[]) => ganchos.aoUsuario(quem, 'amigos:atualizar', {});
 
-  daConta.get('/amigos', {}, ({ conta }) => {
+  daConta.get('/amigos', ({ conta }) => {
     const listas = amigos.listar(conta.id);
     return { ...listas, amigos: listas.amigos.map(comPresenca) };
   });
 
-  daConta.post('/amigos/pedidos', { usuarioId: id, alvo: texto }, ({ conta, dados: { usuarioId, alvo } }) => {
+  daConta.post('/amigos/pedidos', ({ conta, dados: { usuarioId, alvo } }) => {
     const pedido = usuarioId ? amigos.pedirPorId(conta.id, usuarioId) : amigos.pedir(conta.id, alvo);
     return responder(pedido, 400, ({ estado, usuario }) => {
       avisar(conta.id, usuario.id);
       return criado({ estado, usuario });
     });
   });
-  daConta.post('/amigos/:id/aceitar', {}, ({ conta, de }) =>
-    responder(amigos.aceitar(conta.id, de.id ?? ''), 404, ({ estado, usuario }) => {
+  daConta.post('/amigos/:id/aceitar', ({ conta, de }) =>
+    responder(amigos.aceitar(conta.id, de.id), 404, ({ estado, usuario }) => {
       avisar(conta.id, usuario.id);
       return { estado, usuario };
     }),
   );
-  daConta.delete('/amigos/:id', {}, ({ conta, de }) =>
-    responder(amigos.remover(conta.id, de.id ?? ''), 404, ({ usuario }) => {
+  daConta.delete('/amigos/:id', ({ conta, de }) =>
+    responder(amigos.remover(conta.id, de.id), 404, ({ usuario }) => {
       avisar(conta.id, usuario.id);
       return { ok: true };
     }),
   );
-  daConta.post('/amigos/:id/bloquear', {}, ({ conta, de }) =>
-    responder(amigos.bloquear(conta.id, de.id ?? ''), 400, ({ usuario }) => {
+  daConta.post('/amigos/:id/bloquear', ({ conta, de }) =>
+    responder(amigos.bloquear(conta.id, de.id), 400, ({ usuario }) => {
       avisar(conta.id, usuario.id);
       return { ok: true };
     }),
   );
   // Só quem desbloqueia sabe que havia um bloqueio.
-  daConta.delete('/amigos/:id/bloqueio', {}, ({ conta, de }) =>
-    responder(amigos.desbloquear(conta.id, de.id ?? ''), 404, () => {
+  daConta.delete('/amigos/:id/bloqueio', ({ conta, de }) =>
+    responder(amigos.desbloquear(conta.id, de.id), 404, () => {
       avisar(conta.id);
       return { ok: true };
     }),
   );
 
-  daConta.get('/dms', {}, ({ conta }) => ({
+  daConta.get('/dms', ({ conta }) => ({
     dms: amigos.listarDms(conta.id).map(
       (dm): ConversaDireta => ({
         ...dm,
@@ -55,18 +54,18 @@ export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }
       }),
     ),
   }));
-  daConta.post('/dms', { usuarioId: id }, ({ conta, dados }) =>
+  daConta.post('/dms', ({ conta, dados }) =>
     responder(amigos.abrirDm(conta.id, dados.usuarioId ?? ''), 400, ({ nova, salaId, outro }) => {
       return new Resposta(nova ? 201 : 200, { dm: { salaId, outro: comPresenca(outro) } });
     }),
   );
-  daConta.delete('/dms/:salaId', {}, ({ conta, de }) =>
-    responder(amigos.fecharDm(de.salaId ?? '', conta.id), 404, () => ({ ok: true })),
+  daConta.delete('/dms/:salaId', ({ conta, de }) =>
+    responder(amigos.fecharDm(de.salaId, conta.id), 404, () => ({ ok: true })),
   );
 
   // Ainda sem o serviço que as envia, nenhum navegador se inscreve em notificações.
   const semPush = () => recusar(503, 'Notificações indisponíveis.');
-  daConta.get('/push/chave', {}, semPush);
-  daConta.post('/push/inscricao', {}, semPush);
-  daConta.delete('/push/inscricao', {}, () => ({ ok: true }));
+  daConta.get('/push/chave', semPush);
+  daConta.post('/push/inscricao', semPush);
+  daConta.delete('/push/inscricao', () => ({ ok: true }));
 }

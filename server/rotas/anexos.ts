@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { Request } from 'express';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
-import { texto } from '../../shared/client/protocolo/campos.ts';
+import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
 import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
@@ -25,7 +25,7 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
     return 'Não consegui guardar o arquivo.';
   };
 
-  function adotar(req: Request, salaId: string, usuarioId: string, temporario: string): Resposta | object {
+  function adotar(req: Request, salaId: string, usuarioId: string, temporario: string) {
     const tipoBruto = req.get('content-type');
     try {
       const guardado = anexos.guardarArquivo({ salaId, usuarioId, nome: nomeDoArquivo(req), tipoBruto, temporario });
@@ -39,18 +39,20 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
     }
   }
 
-  naSala.postEmPartes('/salas/:salaId/anexos/partes', {}, async ({ conta, sala, req, res }) => {
+  naSala.postEmPartes('/salas/:salaId/anexos/partes', async ({ conta, sala, req, res }) => {
     const parte = await lerCorpo(req, res, PARTE_MAX);
-    return enviosEmPartes.receber(req, conta.id, parte, {
+    const recebido = enviosEmPartes.receber(req, conta.id, parte, {
       chave: `sala:${sala.id}`,
       temporario: () => anexos.temporario(),
       limite: anexos.espacoLivre(sala.id),
       grandeDemais: COTA_CHEIA,
       concluir: (temporario) => adotar(req, sala.id, conta.id, temporario),
     });
+    // Quem junta as partes não sabe o que elas formam.
+    return recebido as Resposta | RespostaDaRota<'POST /salas/:salaId/anexos/partes'>;
   });
 
-  naSala.post('/salas/:salaId/anexos', {}, async ({ conta, sala, req, res }) => {
+  naSala.post('/salas/:salaId/anexos', async ({ conta, sala, req, res }) => {
     const cheio = limites.upload(conta.id);
     if (cheio) return cheio;
     const livre = anexos.espacoLivre(sala.id);
@@ -66,9 +68,9 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
     }
   });
 
-  daConta.get('/anexos/limites', {}, () => ({ tamanhoMax: null, cotaPorSala: LIMITES.porSala }));
+  daConta.get('/anexos/limites', () => ({ tamanhoMax: null, cotaPorSala: LIMITES.porSala }));
 
-  daConta.get('/anexos/:id', { baixar: texto }, async ({ conta, de, dados, res }) => {
+  daConta.get('/anexos/:id', async ({ conta, de, dados, res }) => {
     const anexo = anexos.buscar(de.id);
     const semAnexo = () => recusar(404, 'Anexo não encontrado.');
     if (!anexo || !salas.podeAbrirAnexo(anexo, conta.id)) return semAnexo();

@@ -1,5 +1,4 @@
 import type { Request, Response } from 'express';
-import { comoVeio, texto } from '../../shared/client/protocolo/campos.ts';
 import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
@@ -29,15 +28,7 @@ export function ligarAuth(contexto: Contexto): void {
     return { usuario: publico(conta), token };
   }
 
-  const cadastro = {
-    email: texto,
-    usuario: texto,
-    senha: texto,
-    nomeCompleto: texto,
-    nascimento: texto,
-    aceite: comoVeio,
-  };
-  aberta.post('/auth/cadastrar', cadastro, ({ dados, ip, req, res }) => {
+  aberta.post('/auth/cadastrar', ({ dados, ip, req, res }) => {
     const cheio = limites.cadastro(ip);
     if (cheio) return cheio;
     const conferidos = conferirDados(dados);
@@ -49,7 +40,7 @@ export function ligarAuth(contexto: Contexto): void {
     return criado(entrarNa(criada.usuario, req, res));
   });
 
-  aberta.post('/auth/entrar', { email: texto, senha: texto }, ({ dados, ip, req, res }) => {
+  aberta.post('/auth/entrar', ({ dados, ip, req, res }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
     const entrada = contas.autenticar(dados.email, dados.senha);
@@ -60,15 +51,15 @@ export function ligarAuth(contexto: Contexto): void {
     return entrarNa(entrada.usuario, req, res);
   });
 
-  daConta.postSemMarca('/auth/sair', {}, ({ token, res }) => {
+  daConta.postSemMarca('/auth/sair', ({ token, res }) => {
     contas.encerrarSessao(token);
     res.clearCookie(COOKIE, { path: '/' });
     return { ok: true };
   });
 
-  daConta.get('/auth/eu', {}, ({ conta }) => ({ usuario: publico(conta) }));
+  daConta.get('/auth/eu', ({ conta }) => ({ usuario: publico(conta) }));
 
-  nossa.post('/auth/esqueci', { email: texto }, ({ dados, ip, req, depois }) => {
+  nossa.post('/auth/esqueci', ({ dados, ip, req, depois }) => {
     const cheio = limites.esqueci(ip);
     if (cheio) return cheio;
     if (!emailValido(dados.email)) return recusar(400, 'Digite um e-mail válido.');
@@ -95,11 +86,10 @@ export function ligarAuth(contexto: Contexto): void {
 
   nossa.post(
     '/auth/redefinir/conferir',
-    { token: texto },
     ({ dados, ip }) => limites.login(ip) ?? { valido: contas.tokenRedefinicaoValido(dados.token) },
   );
 
-  nossa.post('/auth/redefinir', { token: texto, senha: texto }, ({ dados, ip, req, res, depois }) => {
+  nossa.post('/auth/redefinir', ({ dados, ip, req, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
     const trocada = contas.redefinirSenha(dados.token, dados.senha);

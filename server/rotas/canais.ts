@@ -1,4 +1,4 @@
-import { comoVeio, id, registro, texto } from '../../shared/client/protocolo/campos.ts';
+import { id } from '../../shared/client/protocolo/campos.ts';
 import type { LinhaDeCanal } from '../../shared/client/protocolo/registros.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
@@ -9,13 +9,12 @@ export function ligarCanais(contexto: Contexto): void {
   const { daConta, naSala } = quadro;
   const semCanal = () => recusar(404, 'Canal não encontrado.');
 
-  naSala.get('/salas/:salaId/canais', {}, ({ conta, sala }) => {
+  naSala.get('/salas/:salaId/canais', ({ conta, sala }) => {
     const dela = canais.listarPara(sala.id, conta.id);
     return { canais: dela, vozes: vozesDaSalaComOlho(sala.id, conta.id, dela) };
   });
 
-  const novoCanal = { nome: texto, tipo: texto, categoriaId: id, permissoes: registro };
-  naSala.post('/salas/:salaId/canais', novoCanal, ({ conta, sala, dados: { permissoes, ...dados } }) =>
+  naSala.post('/salas/:salaId/canais', ({ conta, sala, dados: { permissoes, ...dados } }) =>
     responder(canais.criar(sala.id, conta.id, dados), 403, ({ canal }) => {
       if (permissoes) canais.definirPermissoes(canal.id, conta.id, permissoes);
       log('info', 'canal criado', { sala: sala.id, nome: canal.nome, tipo: canal.tipo });
@@ -24,14 +23,14 @@ export function ligarCanais(contexto: Contexto): void {
     }),
   );
 
-  naSala.post('/salas/:salaId/canais/ordem', { ordem: comoVeio }, ({ conta, sala, dados }) =>
+  naSala.post('/salas/:salaId/canais/ordem', ({ conta, sala, dados }) =>
     responder(canais.reordenar(sala.id, conta.id, dados.ordem), 403, ({ canais: todos }) => {
       avisarCanais(sala.id);
       return { canais: todos };
     }),
   );
 
-  daConta.post('/canais/:canalId/topicos', { nome: texto }, ({ conta, de: { canalId = '' }, dados }) => {
+  daConta.post('/canais/:canalId/topicos', ({ conta, de: { canalId }, dados }) => {
     const pai = canais.doMembro(canalId, conta.id);
     if (!pai) return semCanal();
     return responder(canais.criarTopico(pai.id, conta.id, dados.nome), 400, ({ canal }) => {
@@ -42,8 +41,7 @@ export function ligarCanais(contexto: Contexto): void {
   });
 
   /** Um passo de cada vez, só os que vieram. Uma recusa no meio deixa valer o que já foi feito. */
-  const mudancas = { nome: comoVeio, categoriaId: comoVeio, permissoes: registro };
-  daConta.patch('/canais/:canalId', mudancas, ({ conta, de: { canalId = '' }, dados }) => {
+  daConta.patch('/canais/:canalId', ({ conta, de: { canalId }, dados }) => {
     let canal: LinhaDeCanal | undefined = canais.doMembro(canalId, conta.id);
     if (!canal) return semCanal();
     const { nome, categoriaId, permissoes } = dados;
@@ -64,7 +62,7 @@ export function ligarCanais(contexto: Contexto): void {
 
   /** Um canal de cada vez: de dois excluídos juntos, um pode passar a ser o último da sala. */
   let excluindo: Promise<unknown> = Promise.resolve();
-  daConta.delete('/canais/:canalId', {}, ({ conta, de: { canalId = '' } }) => {
+  daConta.delete('/canais/:canalId', ({ conta, de: { canalId } }) => {
     const exclusao = excluindo.then(async () => {
       const canal = canais.doMembro(canalId, conta.id);
       if (!canal) return semCanal();
@@ -75,14 +73,14 @@ export function ligarCanais(contexto: Contexto): void {
       return responder(canais.excluir(canal.id, conta.id), 403, () => {
         ganchos.aoExcluirCanal(canal.id, canal.sala_id);
         avisarCanais(canal.sala_id, { excluido: canal.id });
-        return { ok: true };
+        return { ok: true } as const;
       });
     });
     excluindo = exclusao.catch(() => {});
     return exclusao;
   });
 
-  naSala.post('/salas/:salaId/categorias', { nome: texto }, ({ conta, sala, dados }) =>
+  naSala.post('/salas/:salaId/categorias', ({ conta, sala, dados }) =>
     responder(canais.criarCategoria(sala.id, conta.id, dados.nome), 403, ({ categoria }) => {
       avisarCanais(sala.id);
       return criado({ categoria });
@@ -96,7 +94,7 @@ export function ligarCanais(contexto: Contexto): void {
   }
   const semCategoria = () => recusar(404, 'Categoria não encontrada.');
 
-  daConta.patch('/categorias/:categoriaId', { nome: texto }, ({ conta, de, dados }) => {
+  daConta.patch('/categorias/:categoriaId', ({ conta, de, dados }) => {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.renomearCategoria(categoria.id, conta.id, dados.nome), 403, ({ categoria: nova }) => {
@@ -104,7 +102,7 @@ export function ligarCanais(contexto: Contexto): void {
       return { categoria: nova };
     });
   });
-  daConta.delete('/categorias/:categoriaId', {}, ({ conta, de }) => {
+  daConta.delete('/categorias/:categoriaId', ({ conta, de }) => {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.excluirCategoria(categoria.id, conta.id), 403, () => {
@@ -112,7 +110,7 @@ export function ligarCanais(contexto: Contexto): void {
       return { ok: true };
     });
   });
-  daConta.post('/categorias/:categoriaId/mover', { direcao: texto }, ({ conta, de, dados }) => {
+  daConta.post('/categorias/:categoriaId/mover', ({ conta, de, dados }) => {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.moverCategoria(categoria.id, conta.id, dados.direcao), 403, () => {

@@ -1,15 +1,11 @@
-import { comoVeio, id, texto } from '../../shared/client/protocolo/campos.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
-
-/** O serviço confere cada campo: um ausente fica como está, um nulo é um valor. */
-const DADOS = { nome: comoVeio, cor: comoVeio, separar: comoVeio, permissoes: comoVeio };
 
 /** Os cargos de uma sala, quem os tem, e os apelidos. */
 export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros }: Contexto): void {
   const { daConta, naSala } = quadro;
 
-  naSala.post('/salas/:salaId/cargos', DADOS, ({ conta, sala, dados }) =>
+  naSala.post('/salas/:salaId/cargos', ({ conta, sala, dados }) =>
     responder(cargos.criar(sala.id, conta.id, dados), 403, ({ cargo }) => {
       avisarCargos(sala.id);
       return criado({ cargo });
@@ -23,7 +19,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
   }
   const semCargo = () => recusar(404, 'Cargo não encontrado.');
 
-  daConta.patch('/cargos/:cargoId', DADOS, ({ conta, de, dados }) => {
+  daConta.patch('/cargos/:cargoId', ({ conta, de, dados }) => {
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.editar(cargo.id, conta.id, dados), 403, ({ cargo: novo }) => {
@@ -31,7 +27,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
       return { cargo: novo };
     });
   });
-  daConta.delete('/cargos/:cargoId', {}, ({ conta, de }) => {
+  daConta.delete('/cargos/:cargoId', ({ conta, de }) => {
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.excluir(cargo.id, conta.id), 403, () => {
@@ -39,7 +35,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
       return { ok: true };
     });
   });
-  daConta.post('/cargos/:cargoId/mover', { direcao: texto }, ({ conta, de, dados }) => {
+  daConta.post('/cargos/:cargoId/mover', ({ conta, de, dados }) => {
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.mover(cargo.id, conta.id, dados.direcao), 403, () => {
@@ -48,20 +44,16 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
     });
   });
 
-  const entrega = { cargoId: id, sim: comoVeio };
-  naSala.post('/salas/:salaId/membros/:alvoId/cargos', entrega, ({ conta, sala, de: { alvoId = '' }, dados }) =>
+  naSala.post('/salas/:salaId/membros/:alvoId/cargos', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(cargos.atribuir(sala.id, conta.id, alvoId, dados.cargoId ?? '', dados.sim === true), 403, () => {
       avisarCargos(sala.id);
       return { ok: true };
     }),
   );
-  naSala.post(
-    '/salas/:salaId/membros/:alvoId/apelido',
-    { apelido: texto },
-    ({ conta, sala, de: { alvoId = '' }, dados }) =>
-      responder(cargos.definirApelido(sala.id, conta.id, alvoId, dados.apelido), 403, ({ apelido }) => {
-        avisarMembros(sala.id);
-        return { ok: true, apelido };
-      }),
+  naSala.post('/salas/:salaId/membros/:alvoId/apelido', ({ conta, sala, de: { alvoId }, dados }) =>
+    responder(cargos.definirApelido(sala.id, conta.id, alvoId, dados.apelido), 403, ({ apelido }) => {
+      avisarMembros(sala.id);
+      return { ok: true, apelido };
+    }),
   );
 }

@@ -1,4 +1,3 @@
-import { comoVeio, texto } from '../../shared/client/protocolo/campos.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './index.ts';
@@ -14,7 +13,7 @@ export function ligarConta(contexto: Contexto): void {
   const { arquivosDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
-  daConta.post('/conta/cadastro', { nomeCompleto: texto, nascimento: texto, aceite: comoVeio }, ({ conta, dados }) => {
+  daConta.post('/conta/cadastro', ({ conta, dados }) => {
     const conferidos = conferirDados(dados);
     if (!conferidos.ok) {
       const menor = conferidos.menor === true;
@@ -49,7 +48,7 @@ export function ligarConta(contexto: Contexto): void {
     })),
   });
 
-  daConta.get('/conta/dados', {}, ({ conta, res }) => {
+  daConta.get('/conta/dados', ({ conta, res }) => {
     const cheio = limites.exportar(conta.id);
     if (cheio) return cheio;
     res.setHeader('Content-Disposition', 'attachment; filename="quorbel-meus-dados.json"');
@@ -57,7 +56,7 @@ export function ligarConta(contexto: Contexto): void {
     return undefined;
   });
 
-  daConta.delete('/conta', { senha: texto }, async ({ conta, dados, ip, res }) => {
+  daConta.delete('/conta', async ({ conta, dados, ip, res }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
     if (!contas.senhaConfere(conta.id, dados.senha)) return recusar(403, 'Senha incorreta.');

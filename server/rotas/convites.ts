@@ -1,4 +1,4 @@
-import { comoVeio, id, numero, texto } from '../../shared/client/protocolo/campos.ts';
+import { numero } from '../../shared/client/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
@@ -9,12 +9,11 @@ export function ligarConvites(contexto: Contexto): void {
     contexto;
   const { aberta, daConta, naSala } = quadro;
 
-  naSala.get('/salas/:salaId/convites', {}, ({ conta, sala }) => ({
+  naSala.get('/salas/:salaId/convites', ({ conta, sala }) => ({
     convites: salas.listarConvites(sala.id, conta.id),
   }));
 
-  const pedidoDeConvite = { expiraEmMs: comoVeio, usosMax: comoVeio };
-  naSala.post('/salas/:salaId/convites', pedidoDeConvite, ({ conta, sala, dados }) => {
+  naSala.post('/salas/:salaId/convites', ({ conta, sala, dados }) => {
     const prazo = numero(dados.expiraEmMs) ?? 0;
     // Nulo é "para sempre"; o que não é um prazo deixa o padrão valer.
     const expiraEmMs = dados.expiraEmMs === null ? null : prazo > 0 ? prazo : undefined;
@@ -25,7 +24,7 @@ export function ligarConvites(contexto: Contexto): void {
     );
   });
 
-  naSala.get('/salas/:salaId/convidaveis', {}, ({ conta, sala }) => {
+  naSala.get('/salas/:salaId/convidaveis', ({ conta, sala }) => {
     if (sala.tipo === 'dm') return recusar(404, 'Sala não encontrada.');
     const membros = new Set(salas.idsDosMembros(sala.id));
     const convidaveis = amigos
@@ -34,7 +33,7 @@ export function ligarConvites(contexto: Contexto): void {
     return { amigos: convidaveis };
   });
 
-  naSala.post('/salas/:salaId/convidar', { usuarioId: id }, ({ conta, sala, dados: { usuarioId = '' }, req }) => {
+  naSala.post('/salas/:salaId/convidar', ({ conta, sala, dados: { usuarioId = '' }, req }) => {
     if (sala.tipo === 'dm') return recusar(400, 'Conversa direta não tem convite.');
     const cheio = limites.conviteAmigo(conta.id);
     if (cheio) return cheio;
@@ -58,12 +57,12 @@ export function ligarConvites(contexto: Contexto): void {
     });
   });
 
-  daConta.delete('/convites/:codigo', {}, ({ conta, de: { codigo = '' } }) =>
+  daConta.delete('/convites/:codigo', ({ conta, de: { codigo } }) =>
     responder(salas.revogarConvite(codigo, conta.id), 403, () => ({ ok: true })),
   );
 
   /** Quem só tem o link vê a sala por fora, e mais nada. */
-  aberta.get('/convites/:codigo', {}, ({ de: { codigo = '' } }) =>
+  aberta.get('/convites/:codigo', ({ de: { codigo } }) =>
     responder(salas.conferirConvite(codigo), 404, ({ convite }) => {
       const { codigo: certo, sala_id: salaId, sala_nome: salaNome, sala_cor: salaCor, sala_icone: salaIcone } = convite;
       const membros = salas.idsDosMembros(salaId).length;
@@ -72,13 +71,13 @@ export function ligarConvites(contexto: Contexto): void {
     }),
   );
 
-  aberta.get('/convites/:codigo/icone', { v: texto }, ({ de: { codigo = '' }, dados, res }) => {
+  aberta.get('/convites/:codigo/icone', ({ de: { codigo }, dados, res }) => {
     const conferido = salas.conferirConvite(codigo);
     if (!conferido.ok) return recusar(404, conferido.erro);
     return entregarMidia(res, conferido.convite.sala_icone, dados.v);
   });
 
-  daConta.post('/convites/:codigo/aceitar', {}, ({ conta, de: { codigo = '' } }) =>
+  daConta.post('/convites/:codigo/aceitar', ({ conta, de: { codigo } }) =>
     responder(salas.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) avisarMembros(sala.id);
       return { sala, jaEra };

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import type { Response } from 'express';
-import { texto } from '../../shared/client/protocolo/campos.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
 import { entregar } from '../arquivos/entregar.ts';
@@ -44,7 +43,7 @@ export function ligarImagens(contexto: Contexto): void {
       return { usuario: publico(nova) };
     };
 
-    daConta.post(`/perfil/${imagem}`, {}, async ({ conta: { id }, req, res }) => {
+    daConta.post(`/perfil/${imagem}`, async ({ conta: { id }, req, res }) => {
       const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
       // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
       const conta = contas.buscarUsuario(id);
@@ -56,7 +55,7 @@ export function ligarImagens(contexto: Contexto): void {
         return mostrar(conta, caminho);
       });
     });
-    daConta.delete(`/perfil/${imagem}`, {}, ({ conta }) => {
+    daConta.delete(`/perfil/${imagem}`, ({ conta }) => {
       midia.remover(conta[imagem]);
       return mostrar(conta, null);
     });
@@ -79,15 +78,15 @@ export function ligarImagens(contexto: Contexto): void {
     },
   );
 
-  daConta.get('/avatares/:userId', { v: texto }, ({ de, dados, res }) =>
-    entregarMidia(res, contas.buscarUsuario(de.userId ?? '')?.avatar, dados.v),
+  daConta.get('/avatares/:userId', ({ de, dados, res }) =>
+    entregarMidia(res, contas.buscarUsuario(de.userId)?.avatar, dados.v),
   );
-  daConta.get('/capas/:userId', { v: texto }, ({ de, dados, res }) => {
-    const pessoa = contas.buscarUsuario(de.userId ?? '');
+  daConta.get('/capas/:userId', ({ de, dados, res }) => {
+    const pessoa = contas.buscarUsuario(de.userId);
     return entregarMidia(res, pessoa?.doadorEm ? pessoa.capa : null, dados.v);
   });
 
-  naSala.post('/salas/:salaId/icone', {}, async ({ conta, sala, req, res }) => {
+  naSala.post('/salas/:salaId/icone', async ({ conta, sala, req, res }) => {
     const imagem = await lerCorpo(req, res, LIMITES.tamanho);
     const cheio = limites.midia(conta.id);
     if (cheio) return cheio;
@@ -102,12 +101,12 @@ export function ligarImagens(contexto: Contexto): void {
       });
     });
   });
-  naSala.delete('/salas/:salaId/icone', {}, ({ conta, sala }) =>
+  naSala.delete('/salas/:salaId/icone', ({ conta, sala }) =>
     responder(salas.definirIcone(sala.id, conta.id, null), 403, ({ sala: nova }) => {
       midia.remover(sala.icone);
       ganchos.aoMembrosDaSala(sala.id, 'sala:atualizada', { sala: nova });
       return { sala: nova };
     }),
   );
-  naSala.get('/salas/:salaId/icone', { t: texto }, ({ sala, dados, res }) => entregarMidia(res, sala.icone, dados.t));
+  naSala.get('/salas/:salaId/icone', ({ sala, dados, res }) => entregarMidia(res, sala.icone, dados.t));
 }

@@ -1,4 +1,3 @@
-import { id, numero, numeroDeLinha, texto } from '../../shared/client/protocolo/campos.ts';
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
 import { recusar } from './resposta.ts';
@@ -9,8 +8,7 @@ const BUSCA_MAX = 200;
 export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Contexto): void {
   const { daConta, naSala } = quadro;
 
-  const pergunta = { limite: numero, antesDe: numeroDeLinha, canal: id, aoRedor: numeroDeLinha };
-  naSala.get('/salas/:salaId/mensagens', pergunta, ({ conta, sala, dados }): TrechoDaConversa => {
+  naSala.get('/salas/:salaId/mensagens', ({ conta, sala, dados }): TrechoDaConversa => {
     const { limite, antesDe, canal: canalId, aoRedor } = dados;
     const mensagens = salas.historico(sala.id, conta.id, { limite, antesDe, canalId, aoRedor });
     // A marca de leitura só interessa a quem abre o canal.
@@ -18,12 +16,12 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
     return { mensagens, lidaAte: abrindo ? salas.leitura(conta.id, canalId) : null };
   });
 
-  naSala.get('/salas/:salaId/fixadas', { canal: id }, ({ conta, sala, dados }) => ({
+  naSala.get('/salas/:salaId/fixadas', ({ conta, sala, dados }) => ({
     mensagens: salas.fixadas(sala.id, conta.id, dados.canal),
     podeFixar: salas.podeFixar(sala.id, conta.id),
   }));
 
-  daConta.get('/busca', { q: texto, sala: id }, ({ conta, dados }) => {
+  daConta.get('/busca', ({ conta, dados }) => {
     const cheio = limites.busca(conta.id);
     if (cheio) return cheio;
     if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
@@ -32,7 +30,7 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
   });
 
   /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */
-  daConta.get('/encaminhar/destinos', {}, ({ conta }) => {
+  daConta.get('/encaminhar/destinos', ({ conta }) => {
     const deCanais = salas.listarDoUsuario(conta.id).flatMap(({ id: salaId, nome: sala, cor, icone }) =>
       canais
         .listarPara(salaId, conta.id)
@@ -55,8 +53,13 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
     return {
       destinos: [
         ...deCanais,
-        ...conversas.map(({ salaId, outro }) => ({ tipo: 'dm', salaId, nome: outro.usuario, pessoa: outro })),
-        ...semConversa.map((amigo) => ({ tipo: 'dm', usuarioId: amigo.id, nome: amigo.usuario, pessoa: amigo })),
+        ...conversas.map(({ salaId, outro }) => ({ tipo: 'dm' as const, salaId, nome: outro.usuario, pessoa: outro })),
+        ...semConversa.map((amigo) => ({
+          tipo: 'dm' as const,
+          usuarioId: amigo.id,
+          nome: amigo.usuario,
+          pessoa: amigo,
+        })),
       ],
     };
   });

@@ -1,4 +1,3 @@
-import { id, texto } from '../../shared/client/protocolo/campos.ts';
 import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { type Conta, STATUS } from '../../shared/contas/index.ts';
 import type { Contexto } from './index.ts';
@@ -13,19 +12,19 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
     return { usuario: publico(mudanca.usuario) };
   }
 
-  daConta.get('/perfil/nome/disponivel', { nome: texto }, ({ conta, dados }) => {
+  daConta.get('/perfil/nome/disponivel', ({ conta, dados }) => {
     const { ok, disponivel, erro, usuario } = contas.nomeDisponivel(dados.nome, conta.id);
     const atual = usuario === conta.usuario;
     return { ok, disponivel: disponivel && !atual, atual, erro: erro ?? null, usuario };
   });
 
-  daConta.post('/perfil/nome', { usuario: texto }, ({ conta, dados }) => {
+  daConta.post('/perfil/nome', ({ conta, dados }) => {
     const mudanca = contas.trocarNome(conta.id, dados.usuario);
     if (mudanca.ok) log('info', 'nome alterado', { de: conta.usuario, para: mudanca.usuario.usuario });
     return anunciar(mudanca);
   });
 
-  daConta.post('/perfil/status', { status: texto }, ({ conta, dados }) => {
+  daConta.post('/perfil/status', ({ conta, dados }) => {
     const mudanca = contas.definirStatus(conta.id, dados.status ?? '');
     if (!mudanca.ok) return recusar(400, mudanca.erro, { status: STATUS });
     const { usuario, status } = mudanca.usuario;
@@ -34,12 +33,10 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
     return { usuario: publico(mudanca.usuario) };
   });
 
-  daConta.post('/perfil/bio', { bio: texto }, ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
+  daConta.post('/perfil/bio', ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
 
-  daConta.post('/perfil/fundo', { fundo: id }, ({ conta, dados }) =>
-    anunciar(contas.definirFundo(conta.id, dados.fundo)),
-  );
+  daConta.post('/perfil/fundo', ({ conta, dados }) => anunciar(contas.definirFundo(conta.id, dados.fundo)));
 
   // Ainda sem a loja não há novidades por ver, e as páginas que as marcam não recebem um erro.
-  daConta.post('/loja/novidades/vistas', {}, () => ({ ok: true }));
+  daConta.post('/loja/novidades/vistas', () => ({ ok: true }));
 }

@@ -1,6 +1,7 @@
-import express, { type NextFunction, type Request, type Response, Router } from 'express';
-import { type Lido, ler, type Tabela } from '../../shared/client/protocolo/campos.ts';
+import express, { type Request, type Response, Router } from 'express';
+import { ler } from '../../shared/client/protocolo/campos.ts';
 import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
+import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/client/protocolo/rotas.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
@@ -11,12 +12,19 @@ import { tokenDaRequisicao } from './sessao.ts';
 
 type Metodo = 'get' | 'post' | 'patch' | 'delete';
 type Promessa<T> = T | Promise<T>;
-/** Um objeto responde 200; uma `Resposta` diz o seu status; nada quer dizer que a rota já respondeu. */
-type Respondido = Resposta | object | undefined;
 
-export interface Pedido<T extends Tabela = Tabela> {
-  /** O corpo, ou a pergunta do endereço num GET, lido pela tabela da rota. */
-  dados: Lido<T>;
+/** Os caminhos que o contrato tem para um método. */
+type Caminho<M extends Metodo, Nome = NomeDeRota> = Nome extends `${Uppercase<M>} ${infer C}` ? C : never;
+type Rota<M extends Metodo, C extends Caminho<M>> = Extract<NomeDeRota, `${Uppercase<M>} ${C}`>;
+
+/** `salaId` e `alvoId`, de `/salas/:salaId/membros/:alvoId`. */
+type Pedacos<C extends string> = C extends `${string}:${infer Nome}/${infer Resto}`
+  ? Nome | Pedacos<Resto>
+  : C extends `${string}:${infer Nome}`
+    ? Nome
+    : never;
+
+interface Chegada {
   /** Os pedaços do caminho. */
   de: Record<string, string>;
   ip: string;
@@ -26,21 +34,36 @@ export interface Pedido<T extends Tabela = Tabela> {
   depois(tarefa: () => unknown): void;
 }
 
-export interface PedidoDaConta<T extends Tabela = Tabela> extends Pedido<T> {
+interface Pedido<Nome extends NomeDeRota> extends Chegada {
+  /** O corpo, ou a pergunta do endereço num GET, com os campos do contrato. */
+  dados: PedidoDaRota<Nome>;
+  de: Record<Pedacos<Nome>, string>;
+}
+
+interface DaConta {
   conta: Conta;
   token: string;
 }
 
-export interface PedidoNaSala<T extends Tabela = Tabela> extends PedidoDaConta<T> {
+interface NaSala extends DaConta {
   sala: LinhaDaSala;
 }
 
-/** O que cada porta já conferiu quando a rota começa. */
-interface Portas<T extends Tabela> {
-  aberta: Pedido<T>;
-  conta: PedidoDaConta<T>;
-  sala: PedidoNaSala<T>;
-}
+/** Confere um pedido antes de a rota começar, e junta a ele o que soube. */
+type Porta<Junta extends object> = (pedido: Chegada) => Junta | Resposta;
+
+/** Um objeto responde 200; uma `Resposta` diz o seu status; nada quer dizer que a rota já respondeu. */
+type Respondido<Corpo extends object = object, Nada = void> = Corpo | Resposta<Corpo> | Resposta | Nada;
+
+/** Os campos de uma resposta que o contrato não tem. */
+type Sobra<Dado, Corpo> =
+  Dado extends Respondido<never>
+    ? never
+    : Dado extends Resposta<infer Dentro>
+      ? Sobra<Dentro, Corpo>
+      : Exclude<keyof Dado & string, Corpo extends unknown ? keyof Corpo : never>;
+/** TypeScript deixaria passar um campo a mais; aqui o erro diz o nome dele, no lugar do caminho. */
+type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do contrato: ${Campo}`;
 
 /** Os poucos caminhos que uma conta sem os dados cadastrais ainda usa. */
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/auth/sair', '/conta/cadastro', '/conta/dados', '/conta']);
@@ -96,103 +119,93 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
     else res.json(respondido);
   }
 
-  /** Um pedido com os campos lidos; a resposta é o que a função devolver, agora ou depois. */
-  function atender<T extends Tabela, P extends Pedido<T>>(
-    metodo: Metodo,
-    tabela: T,
-    completar: (pedido: Pedido<T>) => P | Resposta,
-    contar: (pedido: P) => Promessa<Respondido>,
-  ) {
-    return async (req: Request, res: Response, _seguir: NextFunction): Promise<void> => {
-      const posteriores: (() => unknown)[] = [];
-      const pedido = completar({
-        dados: ler(tabela, metodo === 'get' ? req.query : req.body),
-        de: req.params as Record<string, string>,
-        ip: req.ip ?? 'desconhecido',
-        req,
-        res,
-        depois: (tarefa) => posteriores.push(tarefa),
-      });
-      responder(res, pedido instanceof Resposta ? pedido : await contar(pedido));
-      for (const tarefa of posteriores) depois(tarefa);
-    };
-  }
-
   /** Quem é a pessoa do pedido, ou por que ela não passa. */
-  function autenticado<T extends Tabela>(pedido: Pedido<T>): PedidoDaConta<T> | Resposta {
-    const token = tokenDaRequisicao(pedido.req);
+  const autenticado: Porta<DaConta> = ({ req }) => {
+    const token = tokenDaRequisicao(req);
     const conta = contas.usuarioPorToken(token);
     if (!conta || !token) return semConta();
     const recusa = banida(conta);
     if (recusa) return recusa;
-    if (cadastroIncompleto(conta) && !LIVRES_SEM_CADASTRO.has(pedido.req.path)) {
+    if (cadastroIncompleto(conta) && !LIVRES_SEM_CADASTRO.has(req.path)) {
       return recusar(403, 'Atualize seus dados cadastrais para continuar.', { codigo: 'cadastro' });
     }
-    return { ...pedido, conta, token };
-  }
+    return { conta, token };
+  };
 
   /** Uma parte de um arquivo não gasta ficha de escrita: são centenas delas. */
-  function parte<P extends PedidoDaConta>(pedido: P | Resposta): P | Resposta {
-    return pedido instanceof Resposta || temMarca(pedido.req) ? pedido : semMarca();
-  }
+  const parte: Porta<DaConta> = (pedido) => {
+    const quem = autenticado(pedido);
+    return quem instanceof Resposta || temMarca(pedido.req) ? quem : semMarca();
+  };
 
   /** Uma escrita da conta: a marca que só as nossas páginas mandam, e uma ficha. */
-  function escrita<P extends PedidoDaConta>(pedido: P | Resposta): P | Resposta {
-    const marcado = parte(pedido);
-    return marcado instanceof Resposta ? marcado : (limites.escrita(marcado.conta.id) ?? marcado);
-  }
+  const escrita: Porta<DaConta> = (pedido) => {
+    const quem = parte(pedido);
+    return quem instanceof Resposta ? quem : (limites.escrita(quem.conta.id) ?? quem);
+  };
 
   /** A sala do caminho, só para quem participa dela: para os outros ela não existe. */
-  function participante<T extends Tabela>(pedido: PedidoDaConta<T> | Resposta): PedidoNaSala<T> | Resposta {
-    if (pedido instanceof Resposta) return pedido;
-    const { salaId = '' } = pedido.de;
-    const sala = salas.ehMembro(salaId, pedido.conta.id) && salas.buscar(salaId);
-    return sala ? { ...pedido, sala } : recusar(404, 'Sala não encontrada.');
-  }
-
-  const registrar =
-    <Porta extends keyof Portas<Tabela>>(
-      metodo: Metodo,
-      preparar: <T extends Tabela>(pedido: Pedido<T>) => Portas<T>[Porta] | Resposta,
-    ) =>
-    <T extends Tabela>(
-      caminho: string,
-      tabela: T,
-      contar: (pedido: Portas<T>[Porta]) => Promessa<Respondido>,
-    ): void => {
-      router[metodo](caminho, atender(metodo, tabela, preparar, contar));
+  const participante =
+    (porta: Porta<DaConta>): Porta<NaSala> =>
+    (pedido) => {
+      const quem = porta(pedido);
+      if (quem instanceof Resposta) return quem;
+      const { salaId = '' } = pedido.de;
+      const sala = salas.ehMembro(salaId, quem.conta.id) && salas.buscar(salaId);
+      return sala ? { ...quem, sala } : recusar(404, 'Sala não encontrada.');
     };
-  const protegido = <T extends Tabela>(pedido: Pedido<T>) => escrita(autenticado(pedido));
-  const doMembro = <T extends Tabela>(pedido: Pedido<T>) => participante(autenticado(pedido));
-  const doMembroProtegido = <T extends Tabela>(pedido: Pedido<T>) => participante(protegido(pedido));
+
+  /** As rotas de um método atrás de uma porta. O contrato diz os caminhos, os campos e a resposta. */
+  const registrar =
+    <M extends Metodo, Junta extends object>(metodo: M, porta: Porta<Junta>) =>
+    <C extends Caminho<M>, Dado extends Promessa<Respondido<RespostaDaRota<Rota<M, C>>>>>(
+      caminho: SemSobra<C, Sobra<Awaited<Dado>, RespostaDaRota<Rota<M, C>>>>,
+      contar: (pedido: Pedido<Rota<M, C>> & Junta) => Dado,
+    ): void => {
+      const { campos } = rotas[`${metodo.toUpperCase()} ${caminho}` as Rota<M, C>];
+      router[metodo](caminho, async (req: Request, res: Response) => {
+        const posteriores: (() => unknown)[] = [];
+        const pedido = {
+          dados: ler(campos, metodo === 'get' ? req.query : req.body) as PedidoDaRota<Rota<M, C>>,
+          de: req.params as Record<string, string>,
+          ip: req.ip ?? 'desconhecido',
+          req,
+          res,
+          depois: (tarefa: () => unknown) => posteriores.push(tarefa),
+        };
+        const junta = porta(pedido);
+        responder(res, junta instanceof Resposta ? junta : await contar({ ...pedido, ...junta }));
+        for (const tarefa of posteriores) depois(tarefa);
+      });
+    };
 
   return {
     router,
     banida,
     /** Sem login. */
     aberta: {
-      get: registrar<'aberta'>('get', (pedido) => pedido),
-      post: registrar<'aberta'>('post', (pedido) => pedido),
+      get: registrar('get', () => ({})),
+      post: registrar('post', () => ({})),
     },
     /** Sem login, mas só das nossas páginas. */
-    nossa: { post: registrar<'aberta'>('post', (pedido) => (temMarca(pedido.req) ? pedido : semMarca())) },
+    nossa: { post: registrar('post', ({ req }) => (temMarca(req) ? {} : semMarca())) },
     /** De quem está logado; o que muda algo pede também a marca de escrita. */
     daConta: {
-      get: registrar<'conta'>('get', autenticado),
-      post: registrar<'conta'>('post', protegido),
-      patch: registrar<'conta'>('patch', protegido),
-      delete: registrar<'conta'>('delete', protegido),
-      postEmPartes: registrar<'conta'>('post', (pedido) => parte(autenticado(pedido))),
+      get: registrar('get', autenticado),
+      post: registrar('post', escrita),
+      patch: registrar('patch', escrita),
+      delete: registrar('delete', escrita),
+      postEmPartes: registrar('post', parte),
       /** Sair não gasta ficha nem pede marca. */
-      postSemMarca: registrar<'conta'>('post', autenticado),
+      postSemMarca: registrar('post', autenticado),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {
-      get: registrar<'sala'>('get', doMembro),
-      post: registrar<'sala'>('post', doMembroProtegido),
-      patch: registrar<'sala'>('patch', doMembroProtegido),
-      delete: registrar<'sala'>('delete', doMembroProtegido),
-      postEmPartes: registrar<'sala'>('post', (pedido) => participante(parte(autenticado(pedido)))),
+      get: registrar('get', participante(autenticado)),
+      post: registrar('post', participante(escrita)),
+      patch: registrar('patch', participante(escrita)),
+      delete: registrar('delete', participante(escrita)),
+      postEmPartes: registrar('post', participante(parte)),
     },
   };
 }

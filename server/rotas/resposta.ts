@@ -1,27 +1,31 @@
 import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 
-/** O que uma rota responde quando não é só um 200 com um objeto. */
-export class Resposta {
-  readonly status: number;
-  readonly corpo: object;
+interface Recusa {
+  erro: string;
+}
 
-  constructor(status: number, corpo: object) {
+/** O que uma rota responde quando não é só um 200 com um objeto. Sem dizer o corpo, é uma recusa. */
+export class Resposta<Corpo extends object = Recusa> {
+  readonly status: number;
+  readonly corpo: Corpo;
+
+  constructor(status: number, corpo: Corpo) {
     this.status = status;
     this.corpo = corpo;
   }
 }
 
-export const criado = (corpo: object): Resposta => new Resposta(201, corpo);
+export const criado = <Corpo extends object>(corpo: Corpo): Resposta<Corpo> => new Resposta(201, corpo);
 
 /** Uma recusa, com o texto que a pessoa vê. */
 export const recusar = (status: number, erro: string, extras: object = {}): Resposta =>
   new Resposta(status, { erro, ...extras });
 
 /** A resposta de uma operação aceita, ou a recusa dela com o status da rota. */
-export function responder<Dados extends object>(
+export function responder<Dados extends object, Aceita>(
   resultado: Resultado<Dados>,
   statusDaRecusa: number,
-  aceitar: (dados: Dados) => Resposta | object,
-): Resposta | object {
+  aceitar: (dados: Dados) => Aceita,
+): Aceita | Resposta {
   return resultado.ok ? aceitar(resultado) : recusar(statusDaRecusa, resultado.erro);
 }

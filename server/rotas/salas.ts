@@ -1,4 +1,3 @@
-import { texto, verdadeiro } from '../../shared/client/protocolo/campos.ts';
 import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
@@ -10,7 +9,7 @@ export function ligarSalas(contexto: Contexto): void {
   const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, avisarMembros } = contexto;
   const { daConta, naSala } = quadro;
 
-  daConta.get('/salas', {}, ({ conta }) => ({
+  daConta.get('/salas', ({ conta }) => ({
     salas: salas.listarDoUsuario(conta.id).map(
       (sala): SalaNaTrilha => ({
         ...sala,
@@ -21,7 +20,7 @@ export function ligarSalas(contexto: Contexto): void {
     ),
   }));
 
-  daConta.get('/voz/salas', {}, ({ conta }) => {
+  daConta.get('/voz/salas', ({ conta }) => {
     const comGente: VozDasSalas = {};
     for (const { id } of salas.listarDoUsuario(conta.id)) {
       const vozes = voz.daSala(id);
@@ -43,7 +42,7 @@ export function ligarSalas(contexto: Contexto): void {
     return { salas: comGente };
   });
 
-  daConta.post('/salas', { nome: texto }, ({ conta, dados }) =>
+  daConta.post('/salas', ({ conta, dados }) =>
     responder(salas.criar(conta.id, { nome: dados.nome }), 400, ({ sala }) => {
       log('info', 'sala criada', { nome: sala.nome });
       return criado({ sala });
@@ -61,7 +60,7 @@ export function ligarSalas(contexto: Contexto): void {
     };
   }
 
-  naSala.get('/salas/:salaId', {}, ({ conta: { id: eu }, sala }): DetalheDaSala => {
+  naSala.get('/salas/:salaId', ({ conta: { id: eu }, sala }): DetalheDaSala => {
     const dela = canais.listarPara(sala.id, eu);
     const canalPadrao = canais.padraoDeTexto(sala.id, eu)?.id ?? null;
     return {
@@ -83,18 +82,18 @@ export function ligarSalas(contexto: Contexto): void {
     };
   });
 
-  naSala.post('/salas/:salaId/silenciar', { silenciada: verdadeiro }, ({ conta, sala, dados }) =>
+  naSala.post('/salas/:salaId/silenciar', ({ conta, sala, dados }) =>
     responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => ({ ok: true })),
   );
 
-  naSala.patch('/salas/:salaId', { nome: texto }, ({ conta, sala, dados }) =>
+  naSala.patch('/salas/:salaId', ({ conta, sala, dados }) =>
     responder(salas.renomear(sala.id, conta.id, dados.nome), 403, ({ sala: nova }) => {
       ganchos.aoMembrosDaSala(sala.id, 'sala:atualizada', { sala: nova });
       return { sala: nova };
     }),
   );
 
-  naSala.delete('/salas/:salaId', {}, async ({ conta, sala }) => {
+  naSala.delete('/salas/:salaId', async ({ conta, sala }) => {
     if (salas.podeExcluir(sala.id, conta.id).ok) await salas.esvaziar('sala_id', sala.id);
     // Depois de excluída, ninguém mais sabe quem estava nela.
     const membros = salas.idsDosMembros(sala.id);
@@ -106,9 +105,9 @@ export function ligarSalas(contexto: Contexto): void {
     });
   });
 
-  naSala.get('/salas/:salaId/eu', {}, ({ conta, sala }) => euNaSala(sala.id, conta.id));
-  naSala.get('/salas/:salaId/ranking', {}, ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
-  naSala.get('/salas/:salaId/membros', {}, ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
+  naSala.get('/salas/:salaId/eu', ({ conta, sala }) => euNaSala(sala.id, conta.id));
+  naSala.get('/salas/:salaId/ranking', ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
+  naSala.get('/salas/:salaId/membros', ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
 
   /** Quem saiu só deixa de ouvir a sala depois de a lista sem ele chegar a todos, a ele também. */
   function despedir(salaId: string, usuarioId: string): void {
@@ -116,33 +115,33 @@ export function ligarSalas(contexto: Contexto): void {
     ganchos.aoSairDaSala(salaId, usuarioId);
   }
 
-  naSala.delete('/salas/:salaId/membros/:alvoId', {}, ({ conta, sala, de: { alvoId = '' } }) =>
+  naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
     responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
       despedir(sala.id, alvoId);
       return { ok: true, saiuSozinho };
     }),
   );
-  naSala.post('/salas/:salaId/sair', {}, ({ conta, sala }) =>
+  naSala.post('/salas/:salaId/sair', ({ conta, sala }) =>
     responder(salas.remover(sala.id, conta.id, conta.id), 400, () => {
       despedir(sala.id, conta.id);
       return { ok: true };
     }),
   );
-  naSala.post('/salas/:salaId/membros/:alvoId/papel', { papel: texto }, ({ conta, sala, de: { alvoId = '' }, dados }) =>
+  naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
       avisarMembros(sala.id);
       return { ok: true };
     }),
   );
 
-  naSala.post('/salas/:salaId/bot-musica', {}, ({ conta, sala }) =>
+  naSala.post('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
       avisarMembros(sala.id);
       ganchos.aoMudarPresenca(sala.id);
       return { ok: true, ativo };
     }),
   );
-  naSala.delete('/salas/:salaId/bot-musica', {}, ({ conta, sala }) =>
+  naSala.delete('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
       avisarMembros(sala.id);
       return { ok: true, ativo };

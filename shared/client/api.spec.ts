@@ -51,20 +51,22 @@ test('só o que muda algo leva a marca, e só com corpo vai o tipo dele', async 
   const pedidos = await abrir(page);
   await page.evaluate(async () => {
     const { quorbelApi: api } = window.api;
-    await api.get('/x');
-    await api.post('/x');
-    await api.patch('/x', { nome: 'a' });
-    await api.del('/conta', { senha: 's' });
-    await api.criarConvite('a/b');
+    const { pedir } = api;
+    const salaId: string = '1';
+    await pedir('GET', '/salas');
+    await pedir('POST', '/auth/sair');
+    await pedir('PATCH', `/salas/${salaId}`, { nome: 'a' });
+    await pedir('DELETE', '/conta', { senha: 's' });
+    await api.verConvite('a/b');
     await api.mensagens('1');
     await api.mensagens('1', 9, '2');
   });
   expect(pedidos).toEqual([
-    'GET /api/x',
-    'POST /api/x 1',
-    'PATCH /api/x 1 application/json {"nome":"a"}',
+    'GET /api/salas',
+    'POST /api/auth/sair 1',
+    'PATCH /api/salas/1 1 application/json {"nome":"a"}',
     'DELETE /api/conta 1 application/json {"senha":"s"}',
-    'POST /api/salas/a%2Fb/convites 1 application/json {}',
+    'GET /api/convites/a%2Fb',
     'GET /api/salas/1/mensagens',
     'GET /api/salas/1/mensagens?antesDe=9&canal=2',
   ]);
@@ -83,7 +85,7 @@ test('toda falha chega com um texto para mostrar', async ({ page }) => {
     const visto = await page.evaluate(async () => {
       const { quorbelApi, ErroApi, textoDaFalha } = window.api;
       try {
-        return `resolveu ${await quorbelApi.get('/x')}`;
+        return `resolveu ${await quorbelApi.pedir('GET', '/salas')}`;
       } catch (falha) {
         const { status, corpo } = falha instanceof ErroApi ? falha : { status: null, corpo: null };
         return [textoDaFalha(falha), status, corpo];

@@ -1,5 +1,6 @@
 import * as bot from '../bot-musica.ts';
 import type { Membro, Papel } from '../client/protocolo/registros.ts';
+import type { PosicaoNoRanking } from '../client/protocolo/rotas.ts';
 import { colunasPublicas, type LinhaPublica, pessoaPublica } from '../pessoa.ts';
 import { SalasComVida } from './salas.ts';
 
@@ -20,11 +21,6 @@ interface CargosDoMembro {
   ids: string[];
   cor: string | null;
 }
-
-export type PosicaoNoRanking = Pick<
-  Membro,
-  'id' | 'usuario' | 'codigo' | 'cor' | 'avatar' | 'fundo' | 'xp' | 'vozSegundos' | 'doador' | 'fundador' | 'bot'
->;
 
 const MEMBROS = `
   SELECT ${colunasPublicas('u')}, u.voz_segundos AS vozSegundos, m.apelido, m.papel, m.entrou_em

@@ -2,7 +2,7 @@ import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { LinhaDaSala } from '../protocolo/registros.ts';
-import type { AmigoConvidavel, Convite } from '../protocolo/rotas.ts';
+import type { AmigoConvidavel } from '../protocolo/rotas.ts';
 import { busca, modal } from '../ui/index.ts';
 
 const COPIADO_MS = 1600;
@@ -38,7 +38,7 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
 
   async function carregar(): Promise<void> {
     try {
-      const { amigos } = await pedir<{ amigos: AmigoConvidavel[] }>('GET', `/salas/${salaId}/convidaveis`);
+      const { amigos } = await pedir('GET', `/salas/${salaId}/convidaveis`);
       linhas = amigos.map((amigo) => ({ nome: amigo.usuario.toLowerCase(), linha: desenharLinha(amigo) }));
       recado.textContent = 'Você ainda não tem amigos no Quorbel. Adicione na tela de Amigos — ou mande o link abaixo.';
     } catch (erro) {
@@ -81,7 +81,7 @@ function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElem
     }, COPIADO_MS);
   });
 
-  pedir<{ convite: Convite }>('POST', `/salas/${salaId}/convites`, {}).then(
+  pedir('POST', `/salas/${salaId}/convites`, {}).then(
     ({ convite }) => {
       campo.value = new URL(`${plataforma.servidor}/convite/${convite.codigo}`, location.href).href;
       copiar.disabled = false;

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { rotas } from '../../shared/client/protocolo/rotas.ts';
+import { subirApi } from '../../testes/api.ts';
+import type { Quadro } from './quadro.ts';
+import { criado, recusar } from './resposta.ts';
+
+let api: Awaited<ReturnType<typeof subirApi>>;
+beforeAll(async () => {
+  api = await subirApi();
+});
+afterAll(() => api.fechar());
+
+test('cada rota do contrato tem quem a atenda', async () => {
+  const semNinguem: string[] = [];
+  for (const nome of Object.keys(rotas)) {
+    const [metodo, caminho = ''] = nome.split(' ');
+    const resposta = await fetch(`${api.url}/api${caminho.replace(/:\w+/g, 'x')}`, { method: metodo });
+    if ((await resposta.text()).includes('Rota não encontrada.')) semNinguem.push(nome);
+  }
+  expect(semNinguem).toEqual([]);
+});
+
+test('uma rota só responde o que o contrato diz', () => {
+  // Só os tipos importam: nenhuma destas rotas é ligada de verdade.
+  const daConta = { get() {}, post() {}, delete() {} } as unknown as Quadro['daConta'];
+  const chave = 'x';
+
+  daConta.get('/push/chave', () => ({ chave }));
+  daConta.post('/push/inscricao', async () => recusar(503, 'Indisponível.'));
+  // @ts-expect-error o campo mudou de nome
+  daConta.get('/push/chave', () => ({ publica: chave }));
+  // @ts-expect-error o nome antigo ficou ao lado do novo
+  daConta.get('/push/chave', () => ({ chave, publica: chave }));
+  // @ts-expect-error o mesmo, depois de uma espera e com outro status
+  daConta.get('/push/chave', async () => criado({ chave, publica: chave }));
+  // @ts-expect-error o caminho não é do contrato
+  daConta.get('/push/chaves', () => ({ chave }));
+  // @ts-expect-error a rota não lê este campo
+  daConta.delete('/conta', ({ dados }) => ({ ok: dados.nome === '' }));
+});

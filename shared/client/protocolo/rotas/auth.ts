@@ -1,0 +1,20 @@
+import { texto } from '../campos.ts';
+import type { ContaPropria } from '../registros.ts';
+import { cadastro } from './conta.ts';
+import { type Feito, le, responde } from './rota.ts';
+
+/** O token vai também no corpo, para o aplicativo guardar; as páginas usam o cookie. */
+interface SessaoAberta {
+  usuario: ContaPropria;
+  token: string;
+}
+
+export const auth = {
+  'POST /auth/cadastrar': le({ email: texto, usuario: texto, senha: texto, ...cadastro }).responde<SessaoAberta>(),
+  'POST /auth/entrar': le({ email: texto, senha: texto }).responde<SessaoAberta>(),
+  'POST /auth/sair': responde<Feito>(),
+  'GET /auth/eu': responde<{ usuario: ContaPropria }>(),
+  'POST /auth/esqueci': le({ email: texto }).responde<{ ok: true; mensagem: string }>(),
+  'POST /auth/redefinir/conferir': le({ token: texto }).responde<{ valido: boolean }>(),
+  'POST /auth/redefinir': le({ token: texto, senha: texto }).responde<SessaoAberta>(),
+};

@@ -1,0 +1,6 @@
+import { type Feito, responde } from './rota.ts';
+
+export const musica = {
+  /** O corpo é um pedaço do áudio. */
+  'POST /musica/pedidos/:pedido': responde<Feito>(),
+};
