@@ -185,7 +185,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (outra) entrar(chat);
     desenharTudo(null);
     rolagem.irPara(chat.scrollTop);
-    destacar(alvoId);
+    // De um trecho que acabou de chegar não há de onde vir rolando.
+    destacar(alvoId, 'instant');
   }
 
   function esqueleto(): void {
@@ -289,10 +290,10 @@ export function controleChat(opcoes: OpcoesDaLista) {
     });
   }
 
-  function destacar(id: number): boolean {
+  function destacar(id: number, behavior: ScrollBehavior = semMovimento() ? 'instant' : 'smooth'): boolean {
     const elemento = elementoDe(id);
     if (!elemento) return false;
-    elemento.scrollIntoView({ block: 'center', behavior: semMovimento() ? 'instant' : 'smooth' });
+    elemento.scrollIntoView({ block: 'center', behavior });
     elemento.classList.remove('destaque');
     // Ler uma medida aplica a troca de classe, e um segundo clique pisca de novo.
     void elemento.offsetWidth;
@@ -327,7 +328,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     atualizar: (m: Mensagem) => aplicar(mudou(m)),
     reagiram: (id: number, reacoes: GrupoDeReacao[]) => aplicar(reagiram(id, reacoes)),
     remover,
-    destacar,
+    destacar: (id: number) => destacar(id),
     /** Tira a barra de novas e vai ao fim; falso quando não havia nada a fazer. */
     esc(): boolean {
       const barra = chat.querySelector('.chat-novas');

@@ -7,6 +7,7 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
     page,
     `import { el } from './shared/client/dom.ts';
      import { criarMensagem } from './shared/client/chat/mensagem.ts';
+     import { criarMenuContexto } from './shared/client/ui/index.ts';
      const m = { id: 1, sala_id: 's', canal_id: 'c', usuario_id: 'ana', usuario: 'Ana', cor: '#ff0000', cor_cargo: null,
        avatar: null, fundo: null, doador: 0, texto: 'oi', criado_em: 0, editado_em: null, fixada_em: null,
        encaminhada: false, resposta_id: null, resposta: null, enquete: null, anexo_id: null, reacoes: [],
@@ -14,7 +15,7 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
      const direitos = { eu: 'bia', modera: false, fixa: false, ...${JSON.stringify(direitos)} };
      const feitos = [];
      const anotar = (nome) => (...pedido) => feitos.push([nome, ...pedido.slice(1)]);
-     const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeFixar: () => direitos.fixa };
+     const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeFixar: () => direitos.fixa, menu: criarMenuContexto() };
      for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso']) acoes[nome] = anotar(nome);
      document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes }));
      Object.assign(window, { feitos });`,

@@ -57,7 +57,13 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
 
 /** Um link novo a cada abertura, com o botão que o copia. */
 function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElement {
-  const campo = el('input', { readonly: true, value: 'Gerando link…', onclick: () => campo.select() });
+  const campo = el('input', {
+    readonly: true,
+    value: 'Gerando link…',
+    onfocus: () => campo.select(),
+    // O botão que sobe desfaria a seleção que o foco acabou de fazer.
+    onmouseup: (evento: MouseEvent) => evento.preventDefault(),
+  });
   const copiar = el('button', { type: 'button', class: 'btn btn-primario', disabled: true }, 'Copiar');
   let relogio = 0;
 

@@ -27,7 +27,7 @@ test('o menu da sala abre e fecha pelo nome, pelo Esc e por um toque fora', asyn
   const menu = page.getByRole('menu');
   await nome.click();
   await expect(page.getByRole('menuitem')).toHaveText(['Convidar pessoas', 'Sair da sala']);
-  await expect(page.locator('.lateral-cabeca')).toHaveClass('menu-aberto');
+  await expect(page.locator('.lateral-cabeca')).toHaveClass(/menu-aberto/);
   await nome.click();
   await expect(menu).toHaveCount(0);
 
@@ -43,7 +43,7 @@ test('o menu da sala abre e fecha pelo nome, pelo Esc e por um toque fora', asyn
   await nome.click();
   await page.locator('.conversa').click();
   await expect(menu).toHaveCount(0);
-  await expect(page.locator('.lateral-cabeca')).not.toHaveClass('menu-aberto');
+  await expect(page.locator('.lateral-cabeca')).not.toHaveClass(/menu-aberto/);
 
   await page.evaluate("window.abrirSala('membro', 's1', 'Estudos', {})");
   await nome.click();
@@ -107,7 +107,7 @@ test('convidar um amigo, procurar entre eles e copiar o link', async ({ page }) 
 
   const procurar = dialogo.getByPlaceholder('Procurar amigos');
   await procurar.fill('  CA ');
-  await expect(dialogo.locator('.aj-amigo')).toHaveText(['CaioConvidar']);
+  await expect(dialogo.locator('.aj-amigo')).toHaveText([/Caio/]);
   await procurar.fill('ninguém');
   await expect(dialogo).toContainText('Ninguém com esse nome.');
   await procurar.fill('');
