@@ -1,6 +1,7 @@
 import { apagarTudo } from './cache-salas.ts';
+import type { Metodo, Pedir } from './protocolo/pedir.ts';
 import type { ContaPropria } from './protocolo/registros.ts';
-import type { Metodo, PedidoDaRota, Pedir } from './protocolo/rotas.ts';
+import type { PedidoDaRota } from './protocolo/rotas.ts';
 
 /** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */
 export class ErroApi extends Error {

@@ -1,5 +1,6 @@
 import { expectTypeOf, test } from 'vitest';
-import type { Pedir, SalaNaTrilha, TrechoDaConversa } from './rotas.ts';
+import type { Pedir } from './pedir.ts';
+import type { SalaNaTrilha, TrechoDaConversa } from './rotas.ts';
 
 /** Quem confere este arquivo é a checagem de tipos: nada aqui chega a um servidor. */
 const pedir: Pedir = async () => ({}) as never;

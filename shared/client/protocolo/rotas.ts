@@ -16,7 +16,6 @@ export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
 export type * from './rotas/convites.ts';
 export type * from './rotas/mensagens.ts';
-export type * from './rotas/pedir.ts';
 export type * from './rotas/salas.ts';
 
 /** Cada rota da API JSON, com o que lê e o que responde. As páginas só importam daqui tipos. */

@@ -1,4 +1,4 @@
-import type { NomeDeRota, PedidoDaRota, RespostaDaRota } from '../rotas.ts';
+import type { NomeDeRota, PedidoDaRota, RespostaDaRota } from './rotas.ts';
 
 export type Metodo = 'GET' | 'POST' | 'PATCH' | 'DELETE';
 
