@@ -86,6 +86,11 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
     .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, 'apoio', 'membro', 0)")
     .run(sala.id);
   const noApoio = await eva.ligar();
+  await eva.pedir('POST', '/amigos/pedidos', { usuarioId: usuario.id });
+  const { dm } = (await eva.pedir('POST', '/dms', { usuarioId: usuario.id })).corpo as { dm: { salaId: string } };
+  const naConversa = { salaId: dm.salaId, texto: 'Oi, Eva' };
+  await noApoio.pedir('sala:entrar', naConversa);
+  expect(await noApoio.pedir('chat:enviar', naConversa)).toMatchObject({ ok: true });
 
   const dados = await eva.pedir('GET', '/conta/dados', undefined, comoEva);
   expect(dados.headers.get('content-disposition')).toBe('attachment; filename="quorbel-meus-dados.json"');
@@ -99,7 +104,16 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
   expect((await eva.pedir('DELETE', '/conta', { senha: 'outra' }, comoEva)).corpo.erro).toBe('Senha incorreta.');
   expect((await eva.pedir('DELETE', '/conta', { senha }, comoEva)).corpo).toEqual({ ok: true });
   expect((await eva.pedir('GET', '/auth/eu', undefined, comoEva)).status).toBe(401);
-  expect(await noApoio.nomes()).toContain('sala:excluida');
+  const ouvidos = await noApoio.ouviu();
+  expect(ouvidos).toEqual(
+    expect.arrayContaining([
+      ['sala:excluida', { salaId: sala.id }],
+      ['sala:excluida', { salaId: dm.salaId }],
+      ['amigos:atualizar', {}],
+    ]),
+  );
+  expect(await noApoio.pedir('chat:enviar', naConversa)).toMatchObject({ erro: 'Sala não encontrada.' });
+  expect((await eva.pedir('GET', '/amigos')).corpo.enviados).toEqual([]);
   expect(existsSync(join(api.pasta, 'anexos', sala.id))).toBe(false);
   expect(readdirSync(join(api.pasta, 'anexos', '.tmp'))).toEqual([]);
 });

@@ -70,6 +70,7 @@ export function ligarConta(contexto: Contexto): void {
       canais: canais.listar(sala.id).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
     }));
     const outras = salas.listarDoUsuario(conta.id).filter(({ dono_id: dono }) => dono !== conta.id);
+    const conhecidos = amigos.quemTemNaLista(conta.id);
     const enviados = anexos.arquivosDe(conta.id);
     contas.excluir(conta.id);
     // Os arquivos só depois: se a conta não pudesse ser apagada, nada dela se perderia.
@@ -82,6 +83,7 @@ export function ligarConta(contexto: Contexto): void {
       avisarMembros(id);
       ganchos.aoSairDaSala(id, conta.id);
     }
+    ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
     res.clearCookie(COOKIE, { path: '/' });

@@ -161,6 +161,17 @@ export class AmigosComAmizades extends AmigosBase {
     };
   }
 
+  /** Todos em cujas listas a pessoa aparece. Quem foi bloqueado por ela não a vê em nenhuma. */
+  quemTemNaLista(eu: string): string[] {
+    return this.db
+      .prepare<{ id: string }>(
+        `SELECT para_id AS id FROM amizades WHERE de_id = ? AND estado != 'bloqueado'
+         UNION SELECT de_id FROM amizades WHERE para_id = ?`,
+      )
+      .all(eu, eu)
+      .map(({ id }) => id);
+  }
+
   idsDosAmigos(eu: string): string[] {
     return this.db
       .prepare<{ id: string }>(

@@ -1,4 +1,5 @@
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { transacao } from '../db/banco.ts';
 import { type Conta, ContasBase } from './conta.ts';
 import { limparEmail } from './nomes.ts';
 import { conferirSenha, hashSenha, hashToken, novoToken } from './senhas.ts';
@@ -41,7 +42,11 @@ export class ContasComSessoes extends ContasBase {
 
   /** Apaga a conta e, com ela, tudo o que é dela no banco. Os arquivos são de quem chama. */
   excluir(id: string): void {
-    this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
+    transacao(this.db, () => {
+      // Sem uma das duas pessoas ninguém mais chega à conversa, que ficaria no banco para sempre.
+      this.db.prepare('DELETE FROM salas WHERE id IN (SELECT sala_id FROM dms WHERE a_id = ? OR b_id = ?)').run(id, id);
+      this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
+    });
   }
 
   senhaConfere(id: string, senha: unknown): boolean {

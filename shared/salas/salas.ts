@@ -104,9 +104,14 @@ export class SalasComVida extends SalasBase {
       .all(usuarioId);
   }
 
-  /** As salas que acabam junto com a conta da pessoa, inclusive as conversas que ela abriu. */
+  /** As salas que acabam junto com a conta da pessoa: as dela e as suas conversas diretas, quem quer que as abriu. */
   donoDe(usuarioId: string): LinhaDaSala[] {
-    return this.db.prepare<LinhaDaSala>('SELECT * FROM salas WHERE dono_id = ? ORDER BY criado_em').all(usuarioId);
+    return this.db
+      .prepare<LinhaDaSala>(
+        `SELECT * FROM salas WHERE dono_id = ? OR id IN (SELECT sala_id FROM dms WHERE a_id = ? OR b_id = ?)
+         ORDER BY criado_em`,
+      )
+      .all(usuarioId, usuarioId, usuarioId);
   }
 
   silenciar(salaId: string, usuarioId: string, sim: boolean): Resultado {
