@@ -21,6 +21,8 @@ export interface GanchosDeTempoReal {
   aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void;
   aoExcluirCanal(canalId: string, salaId: string): void;
   aoNovaMensagem(salaId: string, mensagem: Mensagem): void;
+  /** As regras, os cargos ou os papéis da sala mudaram, ou um bloqueio fechou a conversa: quem já não pode, sai da voz. */
+  aoMudarDireitos(salaId: string): void;
   /** Quem saiu ou foi removido não ouve mais nada da sala. */
   aoSairDaSala(salaId: string, usuarioId: string): void;
   aoExcluirSala(salaId: string, de: { membros: string[]; canais: string[] }): void;

@@ -59,6 +59,16 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
   await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'oi do outro lado' });
   expect(await ouvida).toBe('oi do outro lado');
 
+  // Um canal fechado numa instância tira da voz quem está nele pela outra.
+  await bia.pedir('voz:entrar', { canalId: sala.voz });
+  const tirada = new Promise((pronto) => bia.socket.once('voz:fim', pronto));
+  await fetch(`${uma.url}/api/canais/${sala.voz}`, {
+    method: 'PATCH',
+    headers: { 'content-type': 'application/json', 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
+    body: JSON.stringify({ permissoes: { acessoRestrito: true } }),
+  });
+  expect(await tirada).toEqual({ canalId: sala.voz });
+
   // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.
   const token = new Contas(db).pedirRedefinicao('bia@x.test')?.token;
   const caiu = new Promise((pronto) => bia.socket.once('disconnect', pronto));

@@ -209,12 +209,8 @@ export class Transmissoes {
   }
 
   /** Também as que esperam pelo dono, e as de quem voltou de uma queda sem voltar à voz. */
-  encerrarTodas(onde: { canalId: string } | { salaId: string; usuarioId: string }): TransmissaoViva[] {
-    const nelas = [...this.transmissoes.values()].filter((outra) =>
-      'canalId' in onde
-        ? outra.canalId === onde.canalId
-        : outra.salaId === onde.salaId && outra.usuarioId === onde.usuarioId,
-    );
+  encerrarTodas(quais: (transmissao: TransmissaoViva) => boolean): TransmissaoViva[] {
+    const nelas = [...this.transmissoes.values()].filter(quais);
     for (const transmissao of nelas) this.tirar(transmissao);
     return nelas;
   }
@@ -250,6 +246,11 @@ export class Transmissoes {
       .filter((transmissao) => transmissao.salaId === salaId && transmissao.hostSumiuEm === null)
       .sort((uma, outra) => uma.criadoEm - outra.criadoEm)
       .map((transmissao) => this.publica(transmissao));
+  }
+
+  /** Os canais com alguma transmissão, também as que esperam pelo dono. */
+  canaisDaSala(salaId: string): string[] {
+    return [...this.transmissoes.values()].flatMap((outra) => (outra.salaId === salaId && outra.canalId) || []);
   }
 
   publica({

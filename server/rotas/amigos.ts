@@ -34,6 +34,8 @@ export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }
   daConta.post('/amigos/:id/bloquear', ({ conta, de }) =>
     responder(amigos.bloquear(conta.id, de.id), 400, ({ usuario }) => {
       avisar(conta.id, usuario.id);
+      const conversa = amigos.conversaDe(conta.id, usuario.id);
+      if (conversa) ganchos.aoMudarDireitos(conversa);
       return { ok: true };
     }),
   );

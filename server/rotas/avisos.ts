@@ -1,4 +1,4 @@
-import type { Canal, ParticipanteNaLista } from '../../shared/client/protocolo/registros.ts';
+import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/client/protocolo/registros.ts';
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import type { OpcoesDasRotas } from './index.ts';
 
@@ -54,6 +54,10 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     );
   }
 
+  /** As telas e câmeras dos canais que a pessoa vê. */
+  const transmissoesEm = (salaId: string, dela: readonly Canal[]): Transmissao[] =>
+    transmissoes.daSala(salaId).filter(({ canalId }) => dela.some(({ id }) => id === canalId));
+
   const avisarMembros = (salaId: string): void =>
     ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
 
@@ -71,10 +75,19 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     }
   }
 
+  /** O que um papel novo abre ou fecha a uma pessoa só. */
+  function avisarPapel(salaId: string, usuarioId: string): void {
+    avisarMembros(salaId);
+    ganchos.aoMudarDireitos(salaId);
+    const dela = { canais: canais.listarPara(salaId, usuarioId), categorias: canais.listarCategorias(salaId) };
+    ganchos.aoUsuario(usuarioId, 'sala:canais', { salaId, ...dela });
+  }
+
   /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. */
   function avisarCargos(salaId: string): void {
     ganchos.aoMudarSala(salaId, 'sala:cargos', { cargos: cargos.listar(salaId) });
     avisarMembros(salaId);
+    ganchos.aoMudarDireitos(salaId);
     avisarCanais(salaId);
   }
 
@@ -84,8 +97,10 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     euNaSala,
     naoLidasDa,
     vozesDaSalaComOlho,
+    transmissoesEm,
     avisarMembros,
     avisarCanais,
+    avisarPapel,
     avisarCargos,
   };
 }

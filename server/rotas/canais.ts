@@ -56,6 +56,7 @@ export function ligarCanais(contexto: Contexto): void {
       if (resultado && !resultado.ok) return recusar(403, resultado.erro);
       canal = resultado?.canal ?? canal;
     }
+    if (permissoes) ganchos.aoMudarDireitos(canal.sala_id);
     avisarCanais(canal.sala_id);
     return { canal };
   });

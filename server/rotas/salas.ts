@@ -6,18 +6,20 @@ import { criado, responder } from './resposta.ts';
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, quadro, ganchos, log, arquivosDaSala } = contexto;
-  const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, avisarMembros } = contexto;
+  const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
+  const { avisarMembros, avisarPapel } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', ({ conta }) => ({
-    salas: salas.listarDoUsuario(conta.id).map(
-      (sala): SalaNaTrilha => ({
+    salas: salas.listarDoUsuario(conta.id).map((sala): SalaNaTrilha => {
+      const dela = canais.listarPara(sala.id, conta.id);
+      return {
         ...sala,
-        naoLidas: naoLidasDa(sala.id, conta.id),
-        transmissoes: transmissoes.daSala(sala.id).length,
+        naoLidas: naoLidasDa(sala.id, conta.id, dela),
+        transmissoes: transmissoesEm(sala.id, dela).length,
         emVoz: Object.values(voz.daSala(sala.id)).flat().length,
-      }),
-    ),
+      };
+    }),
   }));
 
   daConta.get('/voz/salas', ({ conta }) => {
@@ -78,7 +80,7 @@ export function ligarSalas(contexto: Contexto): void {
       lidaAte: canalPadrao ? salas.leitura(eu, canalPadrao) : null,
       mensagens: canalPadrao ? salas.historico(sala.id, eu, { canalId: canalPadrao }) : [],
       vozes: vozesDaSalaComOlho(sala.id, eu, dela),
-      transmissoes: transmissoes.daSala(sala.id),
+      transmissoes: transmissoesEm(sala.id, dela),
     };
   });
 
@@ -129,7 +131,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
-      avisarMembros(sala.id);
+      avisarPapel(sala.id, alvoId);
       return { ok: true };
     }),
   );

@@ -34,12 +34,15 @@ export function criarAvisosDeVoz(base: Base, { presenca }: { presenca: Presenca 
     for (const id of [conversa.a_id, conversa.b_id]) aoUsuario(id, 'dm:chamada-fim', { salaId });
   }
 
-  /** Alguém que acabou de sair do registro. */
-  function avisarSaidaDaVoz({ canalId, salaId, socketId, usuarioId, afk }: ParticipanteDaSala): void {
-    for (const { socketId: outro } of voz.doCanal(canalId)) aConexao(outro).emit('voz:saiu', { canalId, socketId });
-    paraOCanal(salaId, canalId, { passo: 'ver' }).emit('voz:saiu', { canalId, socketId });
+  /** Quem acabou de sair do registro, de um canal só. Muita gente de uma vez não lê a sala uma vez por pessoa. */
+  function avisarSaidaDaVoz(canalId: string, salaId: string, saidos: readonly ParticipanteDaSala[]): void {
+    const quemVe = paraOCanal(salaId, canalId, { passo: 'ver' });
+    for (const { socketId } of saidos) {
+      for (const { socketId: outro } of voz.doCanal(canalId)) aConexao(outro).emit('voz:saiu', { canalId, socketId });
+      quemVe.emit('voz:saiu', { canalId, socketId });
+    }
     avisarVoz(canalId, salaId);
-    if (afk) presenca.avisarPresencaDeTodoJeito(usuarioId);
+    for (const { afk, usuarioId } of saidos) if (afk) presenca.avisarPresencaDeTodoJeito(usuarioId);
     encerrarChamadaVazia(salaId, canalId);
   }
 

@@ -26,6 +26,13 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     return { ok: true };
   }
 
+  /** Um bloqueio fecha a conversa a tudo o que a outra pessoa veria, menos apagar o que é seu. */
+  function mudar(...pedido: Parameters<typeof alcancar>): Resultado {
+    const alcance = alcancar(...pedido);
+    if (alcance.ok && amigos.dmBloqueada(pedido[1].salaId)) return falha('Vocês não podem conversar agora.');
+    return alcance;
+  }
+
   ouvir('chat:enviar', (conexao, pedido, depois) => {
     const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
@@ -66,7 +73,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:editar', (conexao, pedido) => {
-    const alcance = alcancar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
+    const alcance = mudar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, texto } = pedido;
     const editada = salas.editarMensagem(salaId, conexao.data.conta.id, mensagemId, texto);
@@ -88,7 +95,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:fixar', (conexao, pedido) => {
-    const alcance = alcancar(conexao, pedido, 'chat', 'Devagar.');
+    const alcance = mudar(conexao, pedido, 'chat', 'Devagar.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, fixar } = pedido;
     const fixada = salas.fixar(salaId, conexao.data.conta.id, mensagemId, fixar);
@@ -99,7 +106,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:votar', (conexao, pedido) => {
-    const alcance = alcancar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
+    const alcance = mudar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, opcao } = pedido;
     const votada = salas.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
@@ -110,7 +117,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:reagir', (conexao, pedido) => {
-    const alcance = alcancar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
+    const alcance = mudar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, emoji } = pedido;
     const reagida = salas.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);
@@ -131,7 +138,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     if (!podeNaSala(salas, conexao, salaId)) return;
     if (dela.size > DIGITANDO_CANAIS_MAX) dela.clear();
     avisados.set(conexao, dela.set(chave, agora()));
-    if (canalId && !canais.podeAcessar(canalId, id)) return;
+    if ((canalId && !canais.podeAcessar(canalId, id)) || amigos.dmBloqueada(salaId)) return;
     const aviso = { salaId, canalId, usuario: { id, usuario } };
     paraOCanal(salaId, canalId, { menos: conexao.id }).emit('chat:digitando', aviso);
   });

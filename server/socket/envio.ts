@@ -19,7 +19,8 @@ interface FiltroDoCanal {
 /** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
 export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
   const aConexao = (socketId: string): Destino => io.to(socketId);
-  const paraSala = (salaId: string): Destino => io.to(nomeDaSala(salaId));
+  const paraSala = (salaId: string, menos: readonly string[] = []): Destino =>
+    io.to(nomeDaSala(salaId)).except(menos.map(quarto));
   // Para o transporte, uma lista vazia seria todo mundo.
   const paraUsuarios = (ids: readonly string[]): Destino => (ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
 

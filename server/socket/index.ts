@@ -2,10 +2,12 @@ import { falha } from '../../shared/client/protocolo/resultado.ts';
 import { aCada } from '../../shared/relogio.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { criarAtividades } from './atividades.ts';
+import { criarAvisosDeTela } from './avisos-de-tela.ts';
 import { criarAvisosDeVoz } from './avisos-de-voz.ts';
 import { ligarChat } from './chat.ts';
 import { type Conexao, Conexoes, nomeDaSala, quarto } from './conexoes.ts';
 import type { Base, OpcoesDoTempoReal } from './contexto.ts';
+import { criarConferencia } from './direitos.ts';
 import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
@@ -24,7 +26,7 @@ const EXPERIENCIA_MS = 60_000;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
-  const { io, contas, salas, anexos, transmissoes, config, log, agora = Date.now } = opcoes;
+  const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, limites, agora };
@@ -35,9 +37,11 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   ligarChat(base, { mensagens });
   ligarEncaminhamento(base, { mensagens });
   const avisosDeVoz = criarAvisosDeVoz(base, { presenca });
-  const telas = ligarTransmissoes(base, { avisosDeVoz });
+  const avisosDeTela = criarAvisosDeTela(base);
+  const telas = ligarTransmissoes(base, { avisosDeVoz, avisosDeTela });
   const voz = ligarVoz(base, { presenca, avisosDeVoz, telas });
-  const saida = criarSaida(base, { presenca, atividades, voz, telas });
+  const conferirDireitos = criarConferencia(base, { avisosDeVoz, voz, telas });
+  const saida = criarSaida(base, { presenca, atividades, voz, telas, conferirDireitos });
   const aoMudarPerfil = criarPerfilAoVivo(base);
   const experiencia = criarExperiencia(base, { aoMudarPerfil });
 
@@ -56,7 +60,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     return {
       ok: true,
       ...presencas,
-      transmissoes: transmissoes.daSala(salaId),
+      transmissoes: avisosDeTela.transmissoesPara(salaId, id),
       atividades: atividades.atividadesDaSala(salaId),
       ouvindo: atividades.ouvindoNaSala(salaId),
     };
@@ -135,6 +139,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoTrocarStatus: atividades.aoTrocarStatus,
     aoExcluirCanal: voz.aoExcluirCanal,
     aoNovaMensagem: mensagens.aoNovaMensagem,
+    aoMudarDireitos: saida.aoMudarDireitos,
     aoSairDaSala: saida.aoSairDaSala,
     aoExcluirSala: saida.aoExcluirSala,
     aoEncerrarConta: saida.aoEncerrarConta,

@@ -10,10 +10,11 @@ interface Partes {
   atividades: Atividades;
   voz: VozDoTempoReal;
   telas: TransmissoesDoTempoReal;
+  conferirDireitos: (salaId: string) => void;
 }
 
 /** Quando uma conexão se fecha, e quando alguém deixa de ter direito ao que ouvia. */
-export function criarSaida(base: Base, { presenca, atividades, voz, telas }: Partes) {
+export function criarSaida(base: Base, { presenca, atividades, voz, telas, conferirDireitos }: Partes) {
   const { io, conexoes, limites, config, tentar, paraUsuarios } = base;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
@@ -21,7 +22,6 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas }: Par
     const { id } = conexao.data.conta;
     // As salas de quem estava invisível não ouvem que ele se foi.
     const abertas = presenca.estaOnline(id) ? salasAbertas(conexao) : [];
-    const comTransmissao = new Set(abertas);
 
     tentar('saída da voz', () => voz.soltarVoz(conexao.id));
     tentar('saída da conta', () => {
@@ -33,10 +33,9 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas }: Par
       presenca.esquecerStatus(id);
     }
     tentar('saída das transmissões', () => {
-      for (const salaId of telas.soltarTransmissoes(conexao.id)) comTransmissao.add(salaId);
+      for (const salaId of new Set(telas.soltarTransmissoes(conexao.id))) telas.avisarTransmissoes(salaId);
     });
     for (const salaId of abertas) presenca.avisarPresenca(salaId);
-    for (const salaId of comTransmissao) tentar('transmissões', () => telas.avisarTransmissoes(salaId));
     limites.esquecer(conexao.id);
   }
 
@@ -58,10 +57,12 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas }: Par
   return {
     aoDesconectar,
 
+    aoMudarDireitos: emTodaInstancia('direitos', conferirDireitos),
+
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));
       voz.tirarDaSala(salaId, usuarioId);
-      telas.encerrarTodas({ salaId, usuarioId });
+      telas.encerrarTodas((outra) => outra.salaId === salaId && outra.usuarioId === usuarioId);
       presenca.avisarPresenca(salaId);
     }),
 

@@ -1,23 +1,27 @@
 import { falha } from '../../shared/client/protocolo/resultado.ts';
 import type { TransmissaoViva } from '../../shared/streams.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
+import type { AvisosDeTela } from './avisos-de-tela.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import { type Conexao, nomeDaSala, type PessoaConectada, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 
 const espectador = ({ id, usuario, cor }: PessoaConectada) => ({ id, usuario, cor });
 
-/** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
-export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: AvisosDeVoz }) {
-  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = base;
-  const { ouvir, aConexao, aoMudarSala, aoUsuario } = base;
+interface Partes {
+  avisosDeVoz: AvisosDeVoz;
+  avisosDeTela: AvisosDeTela;
+}
 
-  const avisarTransmissoes = (salaId: string): void =>
-    aoMudarSala(salaId, 'sala:transmissoes', { transmissoes: transmissoes.daSala(salaId) });
+/** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
+export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Partes) {
+  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = base;
+  const { ouvir, aConexao, aoUsuario } = base;
+  const { avisarTransmissoes } = avisosDeTela;
 
   /** A lista de transmissões e, no canal, a marca de quem está assistindo. */
   function avisarMudanca({ salaId, canalId }: Pick<TransmissaoViva, 'salaId' | 'canalId'>): void {
-    avisarTransmissoes(salaId);
+    avisarTransmissoes(salaId, canalId);
     if (canalId) avisosDeVoz.avisarVoz(canalId, salaId);
   }
 
@@ -48,13 +52,15 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: Av
     return encerradas.length + largadas.length > 0;
   }
 
-  function encerrarTransmissoesDaVoz(participante: ParticipanteDaSala): void {
-    if (largarTransmissoes(participante)) avisarMudanca(participante);
+  /** Pessoas que saíram juntas de um canal. */
+  function encerrarTransmissoesDaVoz(...saidos: ParticipanteDaSala[]): void {
+    const [uma] = saidos.filter(largarTransmissoes);
+    if (uma) avisarMudanca(uma);
   }
 
   /** O que sobra depois de todos saírem da voz, quando o canal acabou ou a pessoa já não é da sala. */
-  function encerrarTodas(onde: Parameters<typeof transmissoes.encerrarTodas>[0]): void {
-    for (const transmissao of transmissoes.encerrarTodas(onde)) {
+  function encerrarTodas(quais: Parameters<typeof transmissoes.encerrarTodas>[0]): void {
+    for (const transmissao of transmissoes.encerrarTodas(quais)) {
       avisarFimATodos(transmissao);
       avisarMudanca(transmissao);
     }
@@ -111,6 +117,12 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: Av
     }
   }
 
+  /** Da sala a pessoa é, mas no canal da transmissão já não entra. */
+  function perdeuOCanal(id: string, usuarioId: string): boolean {
+    const { salaId, canalId } = transmissoes.buscar(id) ?? {};
+    return Boolean(canalId && salas.ehMembro(salaId, usuarioId) && !canais.podeAcessar(canalId, usuarioId));
+  }
+
   ouvir('stream:iniciar', (conexao, { salaId, titulo, fonte, tipo }) => {
     const { conta } = conexao.data;
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
@@ -125,7 +137,7 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: Av
     const { transmissao } = iniciada;
     const camera = transmissao.tipo === 'camera';
     log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
-    avisarTransmissoes(salaId);
+    avisarTransmissoes(salaId, canalId);
     const outro = camera ? undefined : amigos.outroDaDm(salaId, conta.id);
     const de = outro && amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
@@ -138,22 +150,21 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz }: { avisosDeVoz: Av
       const herdada = herdarTransmissao(id, conta.id);
       if (herdada) transmissoes.importar(herdada);
     }
+    // Enquanto a transmissão esperava, as regras do canal podem ter mudado.
+    if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
     const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
     if (!retomada.ok) return retomada;
     const { transmissao } = retomada;
     conexao.join(nomeDaSala(transmissao.salaId));
     if (religarQuemEspera(transmissao)) avisarMudanca(transmissao);
-    else avisarTransmissoes(transmissao.salaId);
+    else avisarTransmissoes(transmissao.salaId, transmissao.canalId);
     for (const socketId of transmissao.espectadores.keys()) religar(transmissao, socketId);
     return { ok: true, transmissao: transmissoes.publica(transmissao) };
   });
 
   ouvir('stream:assistir', (conexao, { id }) => {
     const { conta } = conexao.data;
-    const alvo = transmissoes.buscar(id);
-    if (alvo?.canalId && salas.ehMembro(alvo.salaId, conta.id) && !canais.podeAcessar(alvo.canalId, conta.id)) {
-      return falha('Você não tem acesso a esse canal.');
-    }
+    if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
     const assistida = transmissoes.assistir(id, conexao.id, conta.id);
     if (!assistida.ok) return assistida;
     const { transmissao } = assistida;

@@ -22,30 +22,34 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
   const { avisarPresencaDeTodoJeito } = presenca;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz } = avisosDeVoz;
 
-  /** Alguém que o registro acabou de tirar. Quando foi o servidor que tirou, `fim` diz à conexão por quê. */
-  function despedir(participante: ParticipanteDaSala, fim?: Fim): void {
-    const { socketId, canalId } = participante;
-    if (fim) aConexao(socketId).emit('voz:fim', { canalId, ...fim });
-    avisarSaidaDaVoz(participante);
-    telas.encerrarTransmissoesDaVoz(participante);
+  /** Quem o registro acabou de tirar de um canal. Quando foi o servidor que tirou, `fim` diz a cada conexão por quê. */
+  function despedir(saidos: readonly ParticipanteDaSala[], fim?: Fim): void {
+    const [um] = saidos;
+    if (!um) return;
+    const { canalId, salaId } = um;
+    if (fim) for (const { socketId } of saidos) aConexao(socketId).emit('voz:fim', { canalId, ...fim });
+    avisarSaidaDaVoz(canalId, salaId, saidos);
+    telas.encerrarTransmissoesDaVoz(...saidos);
   }
 
-  function tirarDaVoz(socketId: string, fim?: Fim): void {
-    const participante = voz.sair(socketId);
-    if (participante) despedir(participante, fim);
+  function tirarDaVoz(socketIds: readonly string[], fim?: Fim): void {
+    despedir(
+      socketIds.flatMap((socketId) => voz.sair(socketId) ?? []),
+      fim,
+    );
   }
 
   const aparelhosNaSala = (salaId: string, usuarioId: string): ParticipanteDaSala[] =>
     voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
 
   function tirarDaSala(salaId: string, usuarioId: string, fim: Fim = {}): void {
-    for (const { socketId } of aparelhosNaSala(salaId, usuarioId)) tirarDaVoz(socketId, fim);
+    for (const { socketId } of aparelhosNaSala(salaId, usuarioId)) tirarDaVoz([socketId], fim);
   }
 
   /** A conexão caiu. O que ela transmitia fica, e espera um pouco por ela. */
   function soltarVoz(socketId: string): void {
     const participante = voz.sair(socketId);
-    if (participante) avisarSaidaDaVoz(participante);
+    if (participante) avisarSaidaDaVoz(participante.canalId, participante.salaId, [participante]);
   }
 
   /** O canal já não existe: quem estava nele sai de uma vez, com um aviso só à sala. */
@@ -55,7 +59,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
       telas.largarTransmissoes(participante);
       aConexao(participante.socketId).emit('voz:fim', { canalId });
     }
-    telas.encerrarTodas({ canalId });
+    telas.encerrarTodas((transmissao) => transmissao.canalId === canalId);
     if (removidos.length === 0) return;
     paraSala(salaId).emit('voz:estado', { canalId, participantes: [] });
     avisarVozNaTrilha(salaId);
@@ -76,7 +80,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     // Entrar é dar sinal de vida.
     if (anterior?.afk || substituidos.some(({ afk }) => afk)) avisarPresencaDeTodoJeito(conta.id);
     for (const outroAparelho of substituidos) {
-      despedir(outroAparelho, { motivo: 'outro-aparelho' });
+      despedir([outroAparelho], { motivo: 'outro-aparelho' });
       log('info', 'voz assumida por outro aparelho', { por: conta.usuario });
     }
     log('info', 'entrou na voz', { canal: canal.nome, por: conta.usuario });
@@ -93,7 +97,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
   });
 
-  ouvir('voz:sair', (conexao) => tirarDaVoz(conexao.id));
+  ouvir('voz:sair', (conexao) => tirarDaVoz([conexao.id]));
 
   ouvir('voz:estado', (conexao, estado) => {
     const { conta } = conexao.data;
@@ -133,6 +137,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     }
     const canal = canais.buscar(canalId);
     if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
+    if (!canais.podeAcessar(canal, usuarioId)) return falha('Essa pessoa não pode entrar nesse canal.');
     const { id, nome, sala_id, tipo } = canal;
     // A página da pessoa sai e entra sozinha, com os direitos dela.
     for (const aparelho of aparelhos) {
@@ -171,12 +176,12 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const { conta } = conexao.data;
     const outro = amigos.outroDaDm(salaId, conta.id);
     const por = outro && amigos.usuarioPublico(conta.id);
-    if (!por) return;
+    if (!por || amigos.dmBloqueada(salaId)) return;
     aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
     aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
   });
 
-  return { tirarDaSala, soltarVoz, aoExcluirCanal };
+  return { tirarDaVoz, tirarDaSala, soltarVoz, aoExcluirCanal };
 }
 
 export type VozDoTempoReal = ReturnType<typeof ligarVoz>;

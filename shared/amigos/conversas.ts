@@ -22,6 +22,8 @@ export interface ConversaAberta {
   ultimaEm: number;
 }
 
+const emOrdem = (uma: string, outra: string): [string, string] => (uma < outra ? [uma, outra] : [outra, uma]);
+
 /** As conversas diretas: uma sala comum de duas pessoas, em que ninguém manda. */
 export class AmigosComConversas extends AmigosComAmizades {
   ehDm(salaId: string): ParDaConversa | undefined {
@@ -57,28 +59,33 @@ export class AmigosComConversas extends AmigosComAmizades {
     return falha('Adicione essa pessoa como amiga para mandar mensagem.');
   }
 
+  /** A sala em que os dois conversam, se já houver uma. */
+  conversaDe(uma: string, outra: string): string | undefined {
+    return this.db
+      .prepare<{ sala_id: string }>('SELECT sala_id FROM dms WHERE a_id = ? AND b_id = ?')
+      .get(...emOrdem(uma, outra))?.sala_id;
+  }
+
   /** Abre a conversa dos dois, a mesma de sempre. Nova, só aparece para quem a abriu, até a primeira mensagem. */
   abrirDm(eu: string, outro: string): Resultado<{ nova: boolean; salaId: string; outro: PessoaPublica }> {
     const pode = this.podeAbrirDm(eu, outro);
     const pessoa = this.usuarioPublico(outro);
     if (!pode.ok) return pode;
     if (!pessoa) return falha('Pessoa não encontrada.');
-    const [a, b] = eu < outro ? [eu, outro] : [outro, eu];
-    const existente = this.db
-      .prepare<{ sala_id: string }>('SELECT sala_id FROM dms WHERE a_id = ? AND b_id = ?')
-      .get(a, b);
+    const existente = this.conversaDe(eu, outro);
     if (existente) {
-      this._mostrarPara(existente.sala_id, eu);
-      return { ok: true, nova: false, salaId: existente.sala_id, outro: pessoa };
+      this._mostrarPara(existente, eu);
+      return { ok: true, nova: false, salaId: existente, outro: pessoa };
     }
     try {
-      return { ok: true, nova: true, salaId: this.criarDm(a, b, eu), outro: pessoa };
+      return { ok: true, nova: true, salaId: this.criarDm(eu, outro), outro: pessoa };
     } catch {
       return falha('Não consegui abrir a conversa.');
     }
   }
 
-  private criarDm(a: string, b: string, quemAbre: string): string {
+  private criarDm(quemAbre: string, outro: string): string {
+    const [a, b] = emOrdem(quemAbre, outro);
     const id = novoId();
     const agora = this.now();
     transacao(this.db, () => {

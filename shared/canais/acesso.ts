@@ -38,6 +38,9 @@ function comoVe(canal: LinhaDeCanal, acesso: AcessoAoCanal, concessoes: readonly
   };
 }
 
+const restrito = (canal: LinhaDeCanal, passo: 'ver' | 'acessar'): boolean =>
+  Boolean(canal.ver_restrito || (passo === 'acessar' && canal.acesso_restrito));
+
 /** O passo mais alto que a pessoa alcança em cada canal, e se cuida dele: com tudo igual, a lista é a mesma. */
 const assinatura = (acessos: readonly AcessoAoCanal[]): string =>
   acessos
@@ -112,9 +115,26 @@ export class CanaisComAcesso extends CanaisBase {
     const canal = this.achar(canalOuId);
     if (!canal) return [];
     if (canal.topico_de !== null) return this.quemNaoPode(canal.topico_de, passo);
-    if (!canal.ver_restrito && (passo === 'ver' || !canal.acesso_restrito)) return [];
+    if (!restrito(canal, passo)) return [];
     const sala = lerSala(this.db, this.salas, canal.sala_id, [canal]);
     return sala.membros.filter((pessoa) => !direitos(canal, pessoa, sala)[passo]);
+  }
+
+  /**
+   * O mesmo para vários canais de voz de uma sala, lida uma vez só: por canal, quem não pode dar o passo. Um canal
+   * aberto a todos não aparece.
+   */
+  impedidosNaVoz(salaId: string, emUso: ReadonlySet<string>, passo: 'ver' | 'acessar'): Map<string, Set<string>> {
+    const restritos =
+      emUso.size > 0 ? this.listar(salaId).filter((canal) => emUso.has(canal.id) && restrito(canal, passo)) : [];
+    if (restritos.length === 0) return new Map();
+    const sala = lerSala(this.db, this.salas, salaId, restritos);
+    return new Map(
+      restritos.map((canal) => [
+        canal.id,
+        new Set(sala.membros.filter((pessoa) => !direitos(canal, pessoa, sala)[passo])),
+      ]),
+    );
   }
 
   listarPara(salaId: string, usuarioId: string): Canal[] {
