@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Salas } from '../shared/salas/index.ts';
 import { portaLivre } from '../testes/proxy.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
 import { abrirSocket, type Cliente, criarPessoa, criarSala, entrar } from '../testes/tempo-real.ts';
@@ -59,15 +60,19 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
   await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'oi do outro lado' });
   expect(await ouvida).toBe('oi do outro lado');
 
-  // Um canal fechado numa instância tira da voz quem está nele pela outra.
-  await bia.pedir('voz:entrar', { canalId: sala.voz });
-  const tirada = new Promise((pronto) => bia.socket.once('voz:fim', pronto));
-  await fetch(`${uma.url}/api/canais/${sala.voz}`, {
-    method: 'PATCH',
-    headers: { 'content-type': 'application/json', 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
-    body: JSON.stringify({ permissoes: { acessoRestrito: true } }),
-  });
-  expect(await tirada).toEqual({ canalId: sala.voz });
+  // Um canal fechado ou excluído numa instância tira da voz quem está nele pela outra.
+  const outro = new Salas(db).canais.criar(sala.id, 'ana', { nome: 'Outro', tipo: 'voz' });
+  if (!outro.ok) throw new Error(outro.erro);
+  for (const [method, canalId] of [['PATCH', sala.voz] as const, ['DELETE', outro.canal.id] as const]) {
+    expect(await bia.pedir('voz:entrar', { canalId })).toMatchObject({ ok: true });
+    const tirada = new Promise((pronto) => bia.socket.once('voz:fim', pronto));
+    await fetch(`${uma.url}/api/canais/${canalId}`, {
+      method,
+      headers: { 'content-type': 'application/json', 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
+      body: JSON.stringify({ permissoes: { acessoRestrito: true } }),
+    });
+    expect(await tirada).toEqual({ canalId });
+  }
 
   // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.
   const token = new Contas(db).pedirRedefinicao('bia@x.test')?.token;

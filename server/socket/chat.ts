@@ -27,7 +27,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   }
 
   /** Um bloqueio fecha a conversa a tudo o que a outra pessoa veria, menos apagar o que é seu. */
-  function mudar(...pedido: Parameters<typeof alcancar>): Resultado {
+  function podeMudar(...pedido: Parameters<typeof alcancar>): Resultado {
     const alcance = alcancar(...pedido);
     if (alcance.ok && amigos.dmBloqueada(pedido[1].salaId)) return falha('Vocês não podem conversar agora.');
     return alcance;
@@ -73,7 +73,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:editar', (conexao, pedido) => {
-    const alcance = mudar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
+    const alcance = podeMudar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, texto } = pedido;
     const editada = salas.editarMensagem(salaId, conexao.data.conta.id, mensagemId, texto);
@@ -95,7 +95,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:fixar', (conexao, pedido) => {
-    const alcance = mudar(conexao, pedido, 'chat', 'Devagar.');
+    const alcance = podeMudar(conexao, pedido, 'chat', 'Devagar.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, fixar } = pedido;
     const fixada = salas.fixar(salaId, conexao.data.conta.id, mensagemId, fixar);
@@ -106,7 +106,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:votar', (conexao, pedido) => {
-    const alcance = mudar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
+    const alcance = podeMudar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, opcao } = pedido;
     const votada = salas.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
@@ -117,7 +117,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   });
 
   ouvir('chat:reagir', (conexao, pedido) => {
-    const alcance = mudar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
+    const alcance = podeMudar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, emoji } = pedido;
     const reagida = salas.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);

@@ -137,7 +137,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
     aoTrocarStatus: atividades.aoTrocarStatus,
-    aoExcluirCanal: voz.aoExcluirCanal,
+    aoExcluirCanal: saida.aoExcluirCanal,
     aoNovaMensagem: mensagens.aoNovaMensagem,
     aoMudarDireitos: saida.aoMudarDireitos,
     aoSairDaSala: saida.aoSairDaSala,

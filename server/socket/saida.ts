@@ -58,6 +58,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     aoDesconectar,
 
     aoMudarDireitos: emTodaInstancia('direitos', conferirDireitos),
+    aoExcluirCanal: emTodaInstancia('canal excluído', voz.aoExcluirCanal),
 
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));

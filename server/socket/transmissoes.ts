@@ -152,6 +152,9 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     }
     // Enquanto a transmissão esperava, as regras do canal podem ter mudado.
     if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
+    if (voz.doUsuario(conta.id).some(({ socketId }) => socketId !== conexao.id)) {
+      return falha('Você entrou na voz por outro aparelho.');
+    }
     const retomada = transmissoes.retomar(id, tokenRetomada, conexao.id, conta.id);
     if (!retomada.ok) return retomada;
     const { transmissao } = retomada;

@@ -217,6 +217,21 @@ test('quem retomou a transmissão sem voltar à voz também para de transmitir q
   expect(await ana.ouviu()).toEqual([]);
 });
 
+test('quem já fala por outro aparelho não retoma, fora da chamada, a transmissão do que caiu', async () => {
+  const { sala, bia, transmissao } = await chamada();
+  const tokenRetomada = tr.transmissoes.buscar(transmissao)?.tokenRetomada;
+  const celular = await tr.ligar('bia');
+  bia.socket.close();
+  await expect.poll(() => tr.transmissoes.daSala(sala.id)).toEqual([]);
+  await celular.pedir('voz:entrar', { canalId: sala.voz });
+  const volta = await tr.ligar('bia');
+  expect(await volta.pedir('stream:retomar', { id: transmissao, tokenRetomada })).toEqual({
+    ok: false,
+    erro: 'Você entrou na voz por outro aparelho.',
+  });
+  expect(await celular.pedir('stream:retomar', { id: transmissao, tokenRetomada })).toMatchObject({ ok: true });
+});
+
 test('o canal excluído leva também a transmissão que esperava o dono voltar', async () => {
   const { sala, bia, transmissao } = await chamada();
   const tokenRetomada = tr.transmissoes.buscar(transmissao)?.tokenRetomada;

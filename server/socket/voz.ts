@@ -32,11 +32,10 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     telas.encerrarTransmissoesDaVoz(...saidos);
   }
 
+  /** Conexões de um canal só. */
   function tirarDaVoz(socketIds: readonly string[], fim?: Fim): void {
-    despedir(
-      socketIds.flatMap((socketId) => voz.sair(socketId) ?? []),
-      fim,
-    );
+    const saidos = socketIds.flatMap((socketId) => voz.sair(socketId) ?? []);
+    despedir(saidos, fim);
   }
 
   const aparelhosNaSala = (salaId: string, usuarioId: string): ParticipanteDaSala[] =>
