@@ -13,6 +13,9 @@ import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
 import { Midia } from '../shared/midia.ts';
+import { criarBaixar } from '../shared/previas/baixar.ts';
+import { Previas } from '../shared/previas/index.ts';
+import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
@@ -41,6 +44,12 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const anexos = new Anexos(db, { raiz: join(aoLado, 'anexos') });
   const midia = new Midia({ raiz: join(aoLado, 'midia') });
   const figurinhas = new Figurinhas(db, { raiz: join(aoLado, 'figurinhas') });
+  const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
+  const push = new Push(db, {
+    pasta: config.dbPath === ':memory:' ? '' : aoLado,
+    contato: config.publicUrl || config.pushContato,
+    log,
+  });
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -66,11 +75,20 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { herdarTransmissao } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
   const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
   const { ganchos } = tempoReal;
   // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
-  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos, comunidade: contas });
+  const { router } = montarRotas({
+    ...servicos,
+    midia,
+    figurinhas,
+    previas,
+    push,
+    correio,
+    ganchos,
+    comunidade: contas,
+  });
 
   const estatisticas = new Estatisticas({
     db,
@@ -98,6 +116,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     transmissoes,
     amigos,
     correio,
+    push,
     estatisticas,
     tempoReal,
     passagem,

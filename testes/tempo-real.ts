@@ -19,6 +19,7 @@ import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
@@ -102,6 +103,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const config = loadConfig({ CHAT_BURST: '1000', ...ambiente });
   const db = abrir(':memory:');
   const contas = new Contas(db);
+  const linhas: string[] = [];
   const salas = new Salas(db);
   const { cargos, canais } = salas;
   const amigos = new Amigos(db);
@@ -115,12 +117,12 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     now: agora,
   });
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes };
+  const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
+  const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push };
 
   const http = createServer();
   const io = criarTempoReal(http, config);
-  const linhas: string[] = [];
-  const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const tempoReal = montarSocket({ ...servicos, herdarTransmissao: () => undefined, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;

@@ -1,6 +1,6 @@
 import type { ConversaDireta } from '../../shared/client/protocolo/rotas.ts';
 import type { Contexto } from './index.ts';
-import { criado, Resposta, recusar, responder } from './resposta.ts';
+import { criado, Resposta, responder } from './resposta.ts';
 
 /** Amizades, bloqueios e conversas diretas. */
 export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }: Contexto): void {
@@ -64,10 +64,4 @@ export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }
   daConta.delete('/dms/:salaId', ({ conta, de }) =>
     responder(amigos.fecharDm(de.salaId, conta.id), 404, () => ({ ok: true })),
   );
-
-  // Ainda sem o serviço que as envia, nenhum navegador se inscreve em notificações.
-  const semPush = () => recusar(503, 'Notificações indisponíveis.');
-  daConta.get('/push/chave', semPush);
-  daConta.post('/push/inscricao', semPush);
-  daConta.delete('/push/inscricao', () => ({ ok: true }));
 }

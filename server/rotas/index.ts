@@ -9,6 +9,8 @@ import { type Correio, SEM_CORREIO } from '../../shared/correio/index.ts';
 import type { Figurinhas } from '../../shared/figurinhas.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Midia } from '../../shared/midia.ts';
+import type { Previas } from '../../shared/previas/index.ts';
+import type { Push } from '../../shared/push.ts';
 import { aCada } from '../../shared/relogio.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
@@ -31,6 +33,8 @@ import { criarBaseDosLinks } from './links.ts';
 import { ligarMensagens } from './mensagens.ts';
 import { ligarMusica } from './musica.ts';
 import { ligarPerfil } from './perfil.ts';
+import { ligarPrevias } from './previas.ts';
+import { ligarPush } from './push.ts';
 import { type Banimentos, criarQuadro } from './quadro.ts';
 import { ligarSalas } from './salas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
@@ -46,6 +50,8 @@ export interface OpcoesDasRotas {
   anexos: Anexos;
   midia: Midia;
   figurinhas: Figurinhas;
+  previas: Previas;
+  push: Push;
   voz: Voz;
   transmissoes: Transmissoes;
   comunidade?: Banimentos | null;
@@ -89,6 +95,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarAnexos,
     ligarImagens,
     ligarMusica,
+    ligarPrevias,
+    ligarPush,
   ];
   for (const ligar of familias) ligar(contexto);
 

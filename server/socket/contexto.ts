@@ -6,6 +6,7 @@ import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import type { Log } from '../../shared/log.ts';
+import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
@@ -24,9 +25,10 @@ export interface OpcoesDoTempoReal {
   anexos: Anexos;
   voz: Voz;
   transmissoes: Transmissoes;
+  push: Push;
   /** A transmissão que a versão anterior do servidor deixou, se for desta conta. */
   herdarTransmissao: (id: string, usuarioId: string) => unknown;
-  config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl'>;
+  config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl' | 'publicUrl'>;
   log: Log;
   agora?: () => number;
 }

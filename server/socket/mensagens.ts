@@ -1,6 +1,7 @@
 import type { Mensagem, ResumoDeNotificacao } from '../../shared/client/protocolo/registros.ts';
 import { cortar } from '../../shared/regras/texto.ts';
 import type { Base } from './contexto.ts';
+import { criarAvisosDePush } from './push.ts';
 
 const TRECHO_MAX = 140;
 
@@ -12,6 +13,7 @@ function trechoDe({ texto, anexo_id: anexo, anexo_nome: nome }: Mensagem): strin
 /** Uma mensagem nova, de onde quer que venha, chega a quem pode lê-la. */
 export function criarEntregaDeMensagens(base: Base) {
   const { salas, canais, amigos, aoUsuario, paraOCanal, paraUsuarios } = base;
+  const avisarAusentes = criarAvisosDePush(base);
 
   /** A cada membro que pode entrar no canal, com a sala aberta ou não. */
   function notificarMensagem(salaId: string, mensagem: Mensagem): void {
@@ -32,7 +34,9 @@ export function criarEntregaDeMensagens(base: Base) {
         texto: trechoDe(mensagem),
       },
     };
-    paraUsuarios(salas.idsDosMembros(salaId).filter((id) => !fora.has(id))).emit('notif:mensagem', aviso);
+    const membros = salas.idsDosMembros(salaId).filter((id) => !fora.has(id));
+    paraUsuarios(membros).emit('notif:mensagem', aviso);
+    avisarAusentes(membros, aviso);
   }
 
   const mostrarNoCanal = (salaId: string, mensagem: Mensagem): void => {

@@ -295,3 +295,19 @@ export interface ResumoDeNotificacao {
   canal: { id: string; nome: string } | null;
   mensagem: { id: number; usuario_id: string; usuario: string; cor: string; avatar: string | null; texto: string };
 }
+
+/** O cartão de um link. */
+export interface Previa {
+  url: string;
+  tipo: 'site' | 'imagem' | 'youtube';
+  titulo: string | null;
+  descricao: string | null;
+  imagem: string | null;
+  site: string;
+  cor: string | null;
+  /** A imagem vai embaixo do cartão, e não ao lado. */
+  grande: boolean;
+  /** O canal, só num vídeo. */
+  autor?: string | null;
+  videoId?: string;
+}

@@ -10,6 +10,8 @@ import { imagens } from './rotas/imagens.ts';
 import { mensagens } from './rotas/mensagens.ts';
 import { musica } from './rotas/musica.ts';
 import { perfil } from './rotas/perfil.ts';
+import { previas } from './rotas/previas.ts';
+import { push } from './rotas/push.ts';
 import { salas } from './rotas/salas.ts';
 
 export type * from './rotas/amigos.ts';
@@ -32,6 +34,8 @@ export const rotas = {
   ...anexos,
   ...imagens,
   ...musica,
+  ...previas,
+  ...push,
 };
 
 type Rotas = typeof rotas;

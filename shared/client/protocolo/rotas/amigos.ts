@@ -44,8 +44,4 @@ export const amigos = {
   'GET /dms': responde<{ dms: ConversaDireta[] }>(),
   'POST /dms': le({ usuarioId: id }).responde<{ dm: { salaId: string; outro: PessoaComPresenca } }>(),
   'DELETE /dms/:salaId': responde<Feito>(),
-
-  'GET /push/chave': responde<{ chave: string }>(),
-  'POST /push/inscricao': responde<Feito>(),
-  'DELETE /push/inscricao': responde<Feito>(),
 };
