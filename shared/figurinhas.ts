@@ -9,6 +9,7 @@ import {
   WEBP,
 } from './arquivos.ts';
 import { texto } from './client/protocolo/campos.ts';
+import type { Figurinha } from './client/protocolo/registros.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import type { Banco } from './db/banco.ts';
 import { cortar } from './regras/texto.ts';
@@ -35,13 +36,6 @@ interface LinhaDeFigurinha {
   arquivo: string;
   criado_por: string | null;
   criado_em: number;
-}
-
-export interface Figurinha {
-  id: string;
-  nome: string;
-  tipo: string;
-  animada: boolean;
 }
 
 interface PedidoDeFigurinha {
@@ -146,6 +140,10 @@ export class Figurinhas {
   private esquecer({ id, arquivo }: Pick<LinhaDeFigurinha, 'id' | 'arquivo'>): void {
     this.pasta.remover(arquivo);
     this.db.prepare('DELETE FROM figurinhas WHERE id = ?').run(id);
+  }
+
+  get raiz(): string {
+    return this.pasta.raiz;
   }
 
   caminho({ arquivo }: Pick<LinhaDeFigurinha, 'arquivo'>): string {

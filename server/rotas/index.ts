@@ -27,6 +27,7 @@ import { ligarCargos } from './cargos.ts';
 import { ligarConta } from './conta.ts';
 import { criarPublico } from './conta-propria.ts';
 import { ligarConvites } from './convites.ts';
+import { ligarFigurinhas } from './figurinhas.ts';
 import { criarEntregaDeMidia, ligarImagens } from './imagens.ts';
 import { criarLimites } from './limites.ts';
 import { criarBaseDosLinks } from './links.ts';
@@ -95,6 +96,7 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarAnexos,
     ligarImagens,
     ligarMusica,
+    ligarFigurinhas,
     ligarPrevias,
     ligarPush,
   ];

@@ -17,6 +17,7 @@ const tabela = ({ limits }: Configuracao) =>
     busca: [20, 1, 'Muitas buscas seguidas. Espere um instante.'],
     envio: [12, 0.3, ENVIOS],
     upload: [12, 0.3, ENVIOS],
+    figurinha: [10, 0.2, ENVIOS],
     previa: [40, 0.5, 'Calma aí.'],
     midia: [10, 0.3, 'Muitas trocas seguidas. Espere um pouco.'],
   }) as const satisfies Record<string, readonly [number, number, string]>;

@@ -296,6 +296,13 @@ export interface ResumoDeNotificacao {
   mensagem: { id: number; usuario_id: string; usuario: string; cor: string; avatar: string | null; texto: string };
 }
 
+export interface Figurinha {
+  id: string;
+  nome: string;
+  tipo: string;
+  animada: boolean;
+}
+
 /** O cartão de um link. */
 export interface Previa {
   url: string;

@@ -6,6 +6,7 @@ import { canais } from './rotas/canais.ts';
 import { cargos } from './rotas/cargos.ts';
 import { conta } from './rotas/conta.ts';
 import { convites } from './rotas/convites.ts';
+import { figurinhas } from './rotas/figurinhas.ts';
 import { imagens } from './rotas/imagens.ts';
 import { mensagens } from './rotas/mensagens.ts';
 import { musica } from './rotas/musica.ts';
@@ -17,6 +18,7 @@ import { salas } from './rotas/salas.ts';
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
 export type * from './rotas/convites.ts';
+export type * from './rotas/figurinhas.ts';
 export type * from './rotas/mensagens.ts';
 export type * from './rotas/salas.ts';
 
@@ -33,6 +35,7 @@ export const rotas = {
   ...amigos,
   ...anexos,
   ...imagens,
+  ...figurinhas,
   ...musica,
   ...previas,
   ...push,

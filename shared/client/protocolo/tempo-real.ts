@@ -3,6 +3,7 @@ import type {
   Canal,
   Cargo,
   Categoria,
+  Figurinha,
   GrupoDeReacao,
   LinhaDaSala,
   LinhaDeCanal,
@@ -130,6 +131,7 @@ export interface Anuncios {
   'sala:canais': { salaId: string; canais: Canal[]; categorias: Categoria[]; excluido?: string };
   'sala:cargos': { salaId: string; cargos: Cargo[] };
   'sala:transmissoes': { salaId: string; transmissoes: Transmissao[] };
+  'sala:figurinhas': { salaId: string; figurinhas: Figurinha[] };
   'sala:voz': { salaId: string; emVoz: number };
 
   'chat:mensagem': { salaId: string; mensagem: Mensagem };
