@@ -13,3 +13,10 @@ export function iniciaisDe(nome: string | null | undefined): string {
     .join('')
     .toUpperCase();
 }
+
+/** Para procurar sem ligar para maiúsculas nem acentos. */
+export const dobrar = (texto: string): string =>
+  texto
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '');
