@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import { LIMITES } from '../../shared/figurinhas.ts';
+import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
 import { lerCorpo } from '../arquivos/receber.ts';
@@ -8,11 +9,10 @@ import type { Contexto } from './index.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** As figurinhas de uma sala: quem a cuida põe e tira, todos os membros usam. */
-export function ligarFigurinhas({ salas, figurinhas, quadro, limites, ganchos, log }: Contexto): void {
+export function ligarFigurinhas({ salas, cargos, figurinhas, quadro, limites, ganchos, log }: Contexto): void {
   const { daConta, naSala } = quadro;
   const semFigurinha = () => recusar(404, 'Figurinha não encontrada.');
-  const cuida = (sala: LinhaDaSala, usuarioId: string) =>
-    ['dono', 'admin'].includes(salas.papelDe(sala.id, usuarioId) ?? '');
+  const cuida = (sala: LinhaDaSala, usuarioId: string) => tem(cargos.permissoesDe(sala.id, usuarioId), 'administrador');
   const anunciar = (salaId: string) =>
     ganchos.aoMudarSala(salaId, 'sala:figurinhas', { figurinhas: figurinhas.listar(salaId) });
 

@@ -1,0 +1,149 @@
+import { ErroApi } from '../api.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
+import type { AnexoEnviado } from '../protocolo/rotas.ts';
+
+/** Um proxy comum recusa corpos de 1 MB; o que passa disto vai em pedaços deste tamanho. */
+const PARTE = 524_288;
+
+/** A pessoa desistiu do envio: não é preciso contar a ela. */
+export class EnvioCancelado extends Error {
+  readonly cancelado = true;
+
+  constructor() {
+    super('Envio cancelado.');
+  }
+}
+
+export interface Acompanhamento {
+  /** De 0 a 1. */
+  aoProgresso?: (fracao: number) => void;
+  sinal?: AbortSignal;
+}
+
+type Servidor = Pick<Plataforma, 'servidor' | 'token'>;
+
+interface Corpo extends Acompanhamento {
+  dados: Blob;
+  tipo: string;
+  cabecalhos?: Record<string, string>;
+  /** O que dizer quando o servidor não diz nada. */
+  semTexto: string;
+}
+
+/** Manda um corpo cru. Só por aqui o navegador conta quanto já subiu. */
+function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo: Corpo): Promise<Resposta> {
+  const { dados, tipo, cabecalhos = {}, semTexto, aoProgresso, sinal } = corpo;
+  return new Promise((pronto, falhar) => {
+    if (sinal?.aborted) return falhar(new EnvioCancelado());
+    const pedido = new XMLHttpRequest();
+    const cancelar = () => pedido.abort();
+    const terminar = (fazer: () => void) => () => {
+      sinal?.removeEventListener('abort', cancelar);
+      fazer();
+    };
+    pedido.open('POST', `${servidor}/api${caminho}`);
+    pedido.responseType = 'json';
+    const meu = token();
+    const todos = {
+      'X-Quorbel': '1',
+      'Content-Type': tipo,
+      ...(meu && { Authorization: `Bearer ${meu}` }),
+      ...cabecalhos,
+    };
+    for (const [nome, valor] of Object.entries(todos)) pedido.setRequestHeader(nome, valor);
+    pedido.upload.onprogress = ({ loaded, total }) => total > 0 && aoProgresso?.(loaded / total);
+    pedido.onabort = terminar(() => falhar(new EnvioCancelado()));
+    pedido.onerror = terminar(() => falhar(new ErroApi('Falha ao enviar o arquivo. Confira a conexão.', 0, null)));
+    pedido.onload = terminar(() => {
+      const { status, response: resposta } = pedido;
+      const grande = 'O servidor recusou o arquivo por ser grande demais (limite do proxy, não do Quorbel).';
+      const texto = resposta?.erro || (status === 413 ? grande : semTexto);
+      if (status >= 200 && status < 300 && resposta) pronto(resposta);
+      else falhar(new ErroApi(texto, status, resposta));
+    });
+    sinal?.addEventListener('abort', cancelar);
+    pedido.send(dados);
+  });
+}
+
+/** Em pedaços, um depois do outro. O servidor dá um nome ao envio no primeiro, e o último responde pelo todo. */
+async function mandarEmPartes<Resposta>(servidor: Servidor, caminho: string, corpo: Corpo): Promise<Resposta> {
+  const { dados, cabecalhos, aoProgresso } = corpo;
+  let envio = '';
+  for (let posicao = 0; ; posicao += PARTE) {
+    const ultima = posicao + PARTE >= dados.size;
+    const resposta = await mandar<{ envio: string }>(servidor, `${caminho}/partes`, {
+      ...corpo,
+      dados: dados.slice(posicao, posicao + PARTE),
+      cabecalhos: {
+        ...cabecalhos,
+        'X-Posicao': String(posicao),
+        ...(envio && { 'X-Envio': envio }),
+        ...(ultima && { 'X-Final': '1' }),
+      },
+      aoProgresso: (fracao) => aoProgresso?.((posicao + fracao * Math.min(PARTE, dados.size - posicao)) / dados.size),
+    });
+    if (ultima) return resposta as Resposta;
+    envio = resposta.envio;
+  }
+}
+
+const tipoDe = ({ type }: Blob) => type || 'application/octet-stream';
+
+/** Manda um arquivo para o chat de uma sala. Nenhum tamanho é demais aqui: quem decide é a cota dela, no servidor. */
+export async function enviarAnexo(
+  servidor: Servidor,
+  salaId: string,
+  arquivo: File,
+  acompanhamento: Acompanhamento = {},
+): Promise<AnexoEnviado> {
+  const enviar = arquivo.size > PARTE ? mandarEmPartes : mandar;
+  const { anexo } = await enviar<{ anexo: AnexoEnviado }>(servidor, `/salas/${encodeURIComponent(salaId)}/anexos`, {
+    dados: arquivo,
+    tipo: tipoDe(arquivo),
+    // Um cabeçalho não leva acentos.
+    cabecalhos: { 'X-Nome': encodeURIComponent(arquivo.name || 'arquivo') },
+    semTexto: 'Falha ao enviar o arquivo.',
+    ...acompanhamento,
+  });
+  return anexo;
+}
+
+/** Manda uma imagem a uma rota de imagens; com `emPartes`, a rota também as recebe aos pedaços. */
+export function enviarMidia<Resposta>(
+  servidor: Servidor,
+  {
+    caminho,
+    blob,
+    emPartes = false,
+    cabecalhos,
+  }: {
+    caminho: string;
+    blob: Blob;
+    emPartes?: boolean;
+    cabecalhos?: Record<string, string>;
+  },
+): Promise<Resposta> {
+  const enviar = emPartes && blob.size > PARTE ? mandarEmPartes : mandar;
+  return enviar<Resposta>(servidor, caminho, {
+    dados: blob,
+    tipo: tipoDe(blob),
+    cabecalhos,
+    semTexto: 'Falha ao enviar a imagem.',
+  });
+}
+
+const MAX_PREVIAS = 20;
+const locais = new Map<string, string>();
+
+/** A imagem que a pessoa acabou de mandar já está aqui: a mensagem dela não a baixa de volta. */
+export function guardarPreviaLocal(anexoId: string, arquivo: Blob): void {
+  if (!arquivo.type.startsWith('image/')) return;
+  locais.set(anexoId, URL.createObjectURL(arquivo));
+  const [maisAntiga] = locais;
+  if (locais.size <= MAX_PREVIAS || !maisAntiga) return;
+  locais.delete(maisAntiga[0]);
+  URL.revokeObjectURL(maisAntiga[1]);
+}
+
+export const previaLocal = (anexoId: string): string | undefined => locais.get(anexoId);

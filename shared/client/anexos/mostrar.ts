@@ -1,0 +1,117 @@
+import { textoDaFalha } from '../api.ts';
+import { el } from '../dom.ts';
+import { srcAutenticado } from '../imagens.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import { baixarAnexo } from './baixar.ts';
+import { previaLocal } from './enviar.ts';
+import type { OpcoesDoVisor } from './visor.ts';
+
+/** O tempo que o servidor guarda um arquivo. */
+const VALIDADE_MS = 30 * 24 * 60 * 60 * 1000;
+const DIA = new Intl.DateTimeFormat('pt-BR', { day: '2-digit', month: '2-digit', year: 'numeric' });
+const KB = 1024;
+
+const ICONES_POR_EXTENSAO: Record<string, string> = {
+  ...{ zip: '🗜️', rar: '🗜️', '7z': '🗜️', xls: '📊', xlsx: '📊', ppt: '📽️', pptx: '📽️' },
+  ...{ pdf: '📕', doc: '📄', docx: '📄', txt: '📄' },
+};
+
+export const iconeDoArquivo = (nome: string): string =>
+  ICONES_POR_EXTENSAO[nome.toLowerCase().split('.').at(-1) ?? ''] ?? '📎';
+
+export function bytesLegiveis(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`;
+  return bytes < KB * KB ? `${Math.round(bytes / KB)} KB` : `${(bytes / KB / KB).toFixed(1)} MB`;
+}
+
+export const textoValidade = (criadoEm: number | null | undefined): string =>
+  criadoEm ? `disponível até ${DIA.format(criadoEm + VALIDADE_MS)}` : 'fica 30 dias no servidor';
+
+const comMaiuscula = (texto: string) => texto.charAt(0).toUpperCase() + texto.slice(1);
+
+/** O lugar de uma imagem que ainda vem; `tamanho` é o de uma figurinha. */
+export function comEsqueleto(imagem: HTMLImageElement, tamanho = ''): HTMLElement {
+  const lugar = el('div', { class: `midia-esqueleto carregando${tamanho && ` ${tamanho}`}` }, imagem);
+  for (const fim of ['load', 'error']) {
+    imagem.addEventListener(fim, () => lugar.classList.remove('carregando'), { once: true });
+  }
+  return lugar;
+}
+
+/** Abre a imagem ou o vídeo na janela inteira. O visor só vem quando alguém o pede. */
+export async function verMidia(url: string, tipo: string, nome: string, token: string | null, opcoes?: OpcoesDoVisor) {
+  const { abrirVisor } = await import('./visor.ts');
+  abrirVisor(url, tipo, nome, token, opcoes);
+}
+
+function imagem(m: Mensagem, url: string, token: string | null): HTMLElement {
+  const nome = m.anexo_nome || 'imagem';
+  const foto = el('img', {
+    class: 'anexo-imagem',
+    alt: nome,
+    title: comMaiuscula(textoValidade(m.criado_em)),
+    loading: 'lazy',
+    'data-url': url,
+    'data-nome': nome,
+  });
+  const local = previaLocal(m.anexo_id ?? '');
+  if (local) foto.src = local;
+  else srcAutenticado(foto, url, token ?? undefined);
+  const abrir = () =>
+    verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined);
+  const botao = el('button', { type: 'button', class: 'anexo-abrir', 'aria-label': `Abrir ${nome}`, onclick: abrir });
+  botao.append(comEsqueleto(foto));
+  return botao;
+}
+
+function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {
+  const nome = m.anexo_nome || 'arquivo';
+  const legenda = `${bytesLegiveis(m.anexo_tamanho ?? 0)} · ${textoValidade(m.criado_em)}`;
+  const pequeno = el('small', {}, legenda);
+  const aoClicar = async (evento: MouseEvent) => {
+    // Com o cookie, o próprio link baixa.
+    if (!token) return;
+    evento.preventDefault();
+    pequeno.textContent = 'baixando…';
+    pequeno.textContent = await baixarAnexo(url, nome, token).then(
+      () => legenda,
+      (erro) => textoDaFalha(erro),
+    );
+  };
+  return el(
+    'a',
+    { class: 'anexo-arquivo', href: `${url}?baixar=1`, download: nome, onclick: aoClicar },
+    el('span', { class: 'anexo-icone', 'aria-hidden': 'true' }, iconeDoArquivo(nome)),
+    el('span', {}, el('b', {}, nome), pequeno),
+  );
+}
+
+function conteudo(m: Mensagem, url: string, token: string | null): Node[] {
+  const tipo = m.anexo_tipo ?? '';
+  if (m.anexo_expirado) {
+    const aviso = 'Expirou — os arquivos ficam 30 dias no servidor.';
+    return [
+      el(
+        'div',
+        { class: 'anexo-arquivo anexo-expirado' },
+        el('span', { class: 'anexo-icone', 'aria-hidden': 'true' }, '⌛'),
+        el('span', {}, el('b', {}, m.anexo_nome || 'arquivo'), el('small', {}, aviso)),
+      ),
+    ];
+  }
+  if (tipo.startsWith('image/')) return [imagem(m, url, token)];
+  if (!/^(video|audio)\//.test(tipo)) return [cartao(m, url, token)];
+  const tocador = tipo.startsWith('video/')
+    ? el('video', { class: 'anexo-video', controls: true, playsinline: true, preload: 'metadata' })
+    : el('audio', { class: 'anexo-audio', controls: true, preload: 'metadata' });
+  srcAutenticado(tocador, url, token ?? undefined);
+  return [tocador, el('small', { class: 'anexo-validade' }, comMaiuscula(textoValidade(m.criado_em)))];
+}
+
+/** O arquivo de uma mensagem, como ele se mostra melhor; nada quando ela não tem nenhum. */
+export function renderAnexo(m: Mensagem, { servidor, token }: Pick<Plataforma, 'servidor' | 'token'>): Node | false {
+  if (!m.anexo_id) return false;
+  const url = `${servidor}/api/anexos/${encodeURIComponent(m.anexo_id)}`;
+  return el('div', { class: 'anexo' }, ...conteudo(m, url, token()));
+}

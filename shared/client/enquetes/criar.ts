@@ -1,0 +1,100 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { campoTexto, modal } from '../ui/index.ts';
+
+/** As horas que uma enquete pode durar. */
+export const PRAZOS_ENQUETE = [
+  [1, '1 hora'],
+  [4, '4 horas'],
+  [8, '8 horas'],
+  [24, '24 horas'],
+  [72, '3 dias'],
+  [168, '1 semana'],
+] as const;
+const PRAZO_COMUM = 24;
+const PERGUNTA_MAX = 300;
+const RESPOSTA_MAX = 55;
+const MIN_RESPOSTAS = 2;
+const MAX_RESPOSTAS = 10;
+
+/** As linhas das respostas: de duas a dez. */
+function camposDasRespostas() {
+  const lista = el('div', { class: 'criar-enquete-opcoes' });
+  const mais = el(
+    'button',
+    { type: 'button', class: 'btn btn-fantasma criar-enquete-mais', onclick: () => acrescentar().focus() },
+    '+ Adicionar outra resposta',
+  );
+  function acrescentar(): HTMLInputElement {
+    const dica = 'Digite uma resposta';
+    const input = el('input', { class: 'campo-input', maxlength: RESPOSTA_MAX, placeholder: dica, 'aria-label': dica });
+    const tirar = () => {
+      if (lista.childElementCount <= MIN_RESPOSTAS) return;
+      linha.remove();
+      mais.hidden = false;
+    };
+    const titulo = 'Tirar esta resposta';
+    const linha = el(
+      'div',
+      { class: 'criar-enquete-linha' },
+      input,
+      el(
+        'button',
+        { type: 'button', class: 'btn-icone', title: titulo, 'aria-label': titulo, onclick: tirar },
+        icone(ICONES.fechar),
+      ),
+    );
+    lista.append(linha);
+    mais.hidden = lista.childElementCount >= MAX_RESPOSTAS;
+    return input;
+  }
+  for (let linhas = 0; linhas < MIN_RESPOSTAS; linhas++) acrescentar();
+  const escritas = () => [...lista.querySelectorAll('input')].map(({ value }) => value.trim()).filter(Boolean);
+  return { lista, mais, escritas };
+}
+
+/** O diálogo que publica uma enquete no canal em que foi aberto. */
+export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): void {
+  const salaId = pagina.salaAtual() ?? undefined;
+  const canalId = pagina.canalAtual() ?? undefined;
+  const pergunta = campoTexto('Pergunta', '', 'Qual é a pergunta?', PERGUNTA_MAX);
+  const { lista, mais, escritas } = camposDasRespostas();
+  const prazo = el(
+    'select',
+    { class: 'campo-input' },
+    ...PRAZOS_ENQUETE.map(([horas, nome]) => el('option', { value: horas, selected: horas === PRAZO_COMUM }, nome)),
+  );
+  const multipla = el('input', { type: 'checkbox' });
+  let esperando = false;
+
+  async function publicar(fechar: () => void): Promise<void> {
+    if (esperando) return;
+    const texto = pergunta.input.value;
+    const opcoes = escritas();
+    if (!texto.trim()) return aviso('Escreva a pergunta.', true);
+    if (opcoes.length < MIN_RESPOSTAS) return aviso('Escreva pelo menos 2 respostas.', true);
+    esperando = true;
+    const enquete = { pergunta: texto, opcoes, multipla: multipla.checked, horas: Number(prazo.value) };
+    const pedido = ligacao.perguntar('chat:enviar', { salaId, canalId, texto, enquete });
+    if (await tentar(pedido, 'Não consegui criar a enquete.')) fechar();
+    esperando = false;
+  }
+
+  modal({
+    titulo: 'Criar enquete',
+    sub: 'Todo mundo do canal vota e vê o resultado na hora.',
+    conteudo: el(
+      'div',
+      { class: 'criar-enquete form' },
+      pergunta.campo,
+      el('fieldset', { class: 'campo' }, el('legend', {}, 'Respostas'), lista, mais),
+      el('label', { class: 'campo' }, el('span', {}, 'Duração'), prazo),
+      el('label', { class: 'marcar criar-enquete-multipla' }, multipla, 'Permitir mais de uma resposta'),
+    ),
+    acoes: [
+      { texto: 'Cancelar', aoClicar: (fechar) => fechar() },
+      { texto: 'Publicar', classe: 'btn-primario', aoClicar: publicar },
+    ],
+  });
+}

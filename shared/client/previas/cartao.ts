@@ -1,0 +1,52 @@
+import { comEsqueleto, verMidia } from '../anexos/mostrar.ts';
+import { el } from '../dom.ts';
+import type { Previa } from '../protocolo/registros.ts';
+
+const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
+
+/** Uma imagem que não vem leva embora o lugar dela. O site que a hospeda não sabe onde ela apareceu. */
+function imagemDeFora(endereco: string, classe: string | null, semImagem: () => void): HTMLImageElement {
+  const atributos = { class: classe, alt: '', loading: 'lazy', referrerpolicy: 'no-referrer', onerror: semImagem };
+  const imagem = el('img', atributos);
+  imagem.src = endereco;
+  return imagem;
+}
+
+/** O cartão de um link. Tudo nele veio de outro site, e entra como texto. */
+export function cartaoPrevia(previa: Previa): HTMLElement {
+  const { tipo, url, imagem, grande, cor, site, autor, titulo, descricao } = previa;
+  if (tipo === 'imagem' && imagem) {
+    const abrir = (evento: MouseEvent) => {
+      evento.preventDefault();
+      verMidia(imagem, 'image/', '', null, { externo: url });
+    };
+    const link = el('a', { class: 'previa-so-imagem', href: url, ...FORA, onclick: abrir });
+    link.append(comEsqueleto(imagemDeFora(imagem, 'anexo-imagem', () => link.remove())));
+    return link;
+  }
+  const classes = ['previa', imagem && grande && 'grande', tipo === 'youtube' && 'youtube'];
+  const cartao = el(
+    'div',
+    { class: classes.filter(Boolean).join(' ') },
+    el(
+      'div',
+      { class: 'previa-texto' },
+      site && el('span', { class: 'previa-site' }, site),
+      autor && el('span', { class: 'previa-autor' }, autor),
+      titulo && el('a', { class: 'previa-titulo', href: url, title: url, ...FORA }, titulo),
+      descricao && el('span', { class: 'previa-desc' }, descricao),
+    ),
+  );
+  if (cor) cartao.style.setProperty('--previa-cor', cor);
+  if (!imagem) return cartao;
+  // O título já leva ao mesmo lugar, para quem usa o teclado ou ouve a tela.
+  const link = el('a', { class: 'previa-imagem', href: url, tabindex: -1, 'aria-hidden': 'true', ...FORA });
+  const semImagem = () => {
+    link.remove();
+    cartao.classList.remove('grande');
+  };
+  link.append(imagemDeFora(imagem, null, semImagem));
+  if (tipo === 'youtube') link.append(el('span', { class: 'previa-play' }));
+  cartao.append(link);
+  return cartao;
+}
