@@ -88,6 +88,11 @@ async function mandarEmPartes<Resposta>(servidor: Servidor, caminho: string, cor
   }
 }
 
+const MEIO_EMOJI = /[\ud800-\udbff](?![\udc00-\udfff])|(?<![\ud800-\udbff])[\udc00-\udfff]/g;
+
+/** Um nome como um cabeçalho o leva, que não aceita acentos. Meio emoji, de um nome cortado, não se codifica. */
+export const nomeNoCabecalho = (nome: string): string => encodeURIComponent(nome.replace(MEIO_EMOJI, ''));
+
 const tipoDe = ({ type }: Blob) => type || 'application/octet-stream';
 
 /** Manda um arquivo para o chat de uma sala. Nenhum tamanho é demais aqui: quem decide é a cota dela, no servidor. */
@@ -101,8 +106,7 @@ export async function enviarAnexo(
   const { anexo } = await enviar<{ anexo: AnexoEnviado }>(servidor, `/salas/${encodeURIComponent(salaId)}/anexos`, {
     dados: arquivo,
     tipo: tipoDe(arquivo),
-    // Um cabeçalho não leva acentos.
-    cabecalhos: { 'X-Nome': encodeURIComponent(arquivo.name || 'arquivo') },
+    cabecalhos: { 'X-Nome': nomeNoCabecalho(arquivo.name || 'arquivo') },
     semTexto: 'Falha ao enviar o arquivo.',
     ...acompanhamento,
   });

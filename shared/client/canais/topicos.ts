@@ -1,0 +1,90 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Canal } from '../protocolo/registros.ts';
+import { campoTexto, confirmar, modal } from '../ui/index.ts';
+
+const NOME_MAX = 40;
+
+/** O diálogo que abre uma conversa à parte dentro de um canal. `aoCriar` a recebe antes da lista nova de canais. */
+export function abrirCriarTopico(
+  { pedir, tentar, aviso }: Nucleo,
+  pai: Canal,
+  aoCriar: (topicoId: string) => unknown,
+): void {
+  const { campo, input } = campoTexto('Nome do tópico', '', 'Ex.: Estratégia da ranked', NOME_MAX);
+  let esperando = false;
+
+  async function criar(): Promise<void> {
+    const nome = input.value.trim();
+    if (esperando) return;
+    if (!nome) return aviso('Dê um nome ao tópico.', true);
+    esperando = true;
+    const criado = await tentar(pedir('POST', `/canais/${pai.id}/topicos`, { nome }));
+    esperando = false;
+    if (!criado) return;
+    fechar();
+    aoCriar(criado.canal.id);
+  }
+  input.addEventListener('keydown', (evento) => {
+    if (evento.key !== 'Enter' || evento.isComposing) return;
+    evento.preventDefault();
+    criar();
+  });
+  const fechar = modal({
+    titulo: 'Criar tópico',
+    sub: `Uma conversa separada dentro de #${pai.nome}, para não misturar os assuntos.`,
+    conteudo: campo,
+    acoes: [
+      { texto: 'Cancelar', aoClicar: () => fechar() },
+      { texto: 'Criar tópico', classe: 'btn-primario', aoClicar: criar },
+    ],
+  });
+}
+
+export async function excluirTopico({ pedir, tentar }: Nucleo, { id, nome }: Canal): Promise<void> {
+  const sim = await confirmar({
+    titulo: `Excluir o tópico "${nome}"?`,
+    texto: 'As mensagens dele vão junto.',
+    botao: 'Excluir',
+    perigo: true,
+  });
+  if (sim) await tentar(pedir('DELETE', `/canais/${id}`));
+}
+
+export interface OpcoesDoTopico {
+  ativo: boolean;
+  /** Quantas mensagens por ler, já como se mostra; vazio quando não há nenhuma. */
+  novas: string;
+  aoAbrir: () => void;
+  aoExcluir: () => void;
+}
+
+/** Um tópico na lista, embaixo do canal dele. */
+export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }: OpcoesDoTopico): HTMLElement {
+  const dica = 'Excluir tópico';
+  return el(
+    'div',
+    { class: 'canal canal-topico' },
+    el(
+      'button',
+      {
+        type: 'button',
+        class: ['linha item', ativo && 'ativa', novas && 'nao-lida'].filter(Boolean).join(' '),
+        title: `Tópico: ${topico.nome}`,
+        'data-id': topico.id,
+        'aria-current': ativo && 'true',
+        onclick: aoAbrir,
+      },
+      el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '🧵'),
+      el('span', { class: 'nome' }, topico.nome),
+      novas !== '' && el('span', { class: 'contador' }, novas),
+    ),
+    topico.gerenciar &&
+      el(
+        'button',
+        { type: 'button', class: 'canal-menu icone-btn', title: dica, 'aria-label': dica, onclick: aoExcluir },
+        icone(ICONES.fechar),
+      ),
+  );
+}

@@ -1,0 +1,75 @@
+import { iniciaisDe } from '../../regras/texto.ts';
+import { textoDaFalha } from '../api.ts';
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { LinhaDaSala } from '../protocolo/registros.ts';
+
+const RE_CONVITE = /\/convite\/([a-z\d]{4,16})\b/i;
+
+/** O código do primeiro convite de um texto, como o servidor o conhece. */
+export const conviteNoTexto = (texto: string): string | null => RE_CONVITE.exec(texto)?.[1]?.toUpperCase() ?? null;
+
+/** O cartão de um convite mandado numa conversa: entra-se na sala sem sair dela. */
+export function cartaoDeConvite(
+  codigo: string,
+  { pedir, plataforma }: Pick<Nucleo, 'pedir' | 'plataforma'>,
+  { aoEntrar }: { aoEntrar: (sala: LinhaDaSala) => unknown },
+): HTMLElement {
+  const icone = el('span', { class: 'cartao-convite-icone', 'aria-hidden': 'true' });
+  const nome = el('b', {}, 'Carregando…');
+  const detalhe = el('small');
+  const botao = el(
+    'button',
+    { type: 'button', class: 'btn btn-primario cartao-convite-btn', disabled: true, onclick: entrar },
+    'Entrar',
+  );
+  const cartao = el(
+    'div',
+    { class: 'cartao-convite' },
+    el('span', { class: 'cartao-convite-rotulo' }, 'Convite para uma sala'),
+    el(
+      'div',
+      { class: 'cartao-convite-linha' },
+      icone,
+      el('span', { class: 'cartao-convite-txt' }, nome, detalhe),
+      botao,
+    ),
+  );
+
+  async function mostrar(): Promise<void> {
+    try {
+      const { convite } = await pedir('GET', `/convites/${encodeURIComponent(codigo)}`);
+      nome.textContent = convite.salaNome;
+      detalhe.textContent = `${convite.membros} pessoa${convite.membros === 1 ? '' : 's'}`;
+      icone.textContent = iniciaisDe(convite.salaNome);
+      icone.style.background = convite.salaCor || 'var(--roxo)';
+      botao.disabled = false;
+      if (!convite.salaIcone) return;
+      const imagem = el('img', { alt: '', onload: () => icone.replaceChildren(imagem) });
+      const versao = encodeURIComponent(convite.salaIcone);
+      imagem.src = `${plataforma.servidor}/api/convites/${encodeURIComponent(codigo)}/icone?v=${versao}`;
+    } catch (erro) {
+      nome.textContent = 'Convite indisponível';
+      detalhe.textContent = textoDaFalha(erro, 'Ele expirou ou já foi usado.');
+      icone.textContent = '✕';
+      cartao.classList.add('invalido');
+      botao.hidden = true;
+    }
+  }
+
+  async function entrar(): Promise<void> {
+    botao.disabled = true;
+    botao.textContent = 'Entrando…';
+    try {
+      const { sala } = await pedir('POST', `/convites/${encodeURIComponent(codigo)}/aceitar`);
+      botao.textContent = 'Você entrou ✓';
+      aoEntrar(sala);
+    } catch (erro) {
+      botao.disabled = false;
+      botao.textContent = 'Entrar';
+      detalhe.textContent = textoDaFalha(erro, 'Não consegui entrar agora.');
+    }
+  }
+  mostrar();
+  return cartao;
+}
