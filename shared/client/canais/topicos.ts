@@ -6,11 +6,11 @@ import { campoTexto, confirmar, modal } from '../ui/index.ts';
 
 const NOME_MAX = 40;
 
-/** O diálogo que abre uma conversa à parte dentro de um canal. `aoCriar` a recebe antes da lista nova de canais. */
+/** O diálogo que abre uma conversa à parte dentro de um canal, e vai para ela. */
 export function abrirCriarTopico(
-  { pedir, tentar, aviso }: Nucleo,
+  { pedir, tentar, aviso, pagina }: Nucleo,
   pai: Canal,
-  aoCriar: (topicoId: string) => unknown,
+  abrirCanal: (canalId: string) => unknown,
 ): void {
   const { campo, input } = campoTexto('Nome do tópico', '', 'Ex.: Estratégia da ranked', NOME_MAX);
   let esperando = false;
@@ -24,7 +24,15 @@ export function abrirCriarTopico(
     esperando = false;
     if (!criado) return;
     fechar();
-    aoCriar(criado.canal.id);
+    const { detalhe } = pagina.estado;
+    if (detalhe?.sala.id !== pai.sala_id) return;
+    const { id } = criado.canal;
+    // A lista nova de canais vem por outro caminho, e pode chegar depois.
+    if (!detalhe.canais.some((canal) => canal.id === id)) {
+      const topico = { ...pai, id, nome: criado.canal.nome, topico_de: pai.id, gerenciar: true };
+      pagina.mudar({ detalhe: { ...detalhe, canais: [...detalhe.canais, topico] } });
+    }
+    abrirCanal(id);
   }
   input.addEventListener('keydown', (evento) => {
     if (evento.key !== 'Enter' || evento.isComposing) return;

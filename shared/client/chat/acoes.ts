@@ -50,11 +50,13 @@ export function criarAcoesDoChat(
     responder: compositor.responder,
     editar: compositor.editar,
     apagar,
-    async fixar(m: Mensagem, fixar: boolean): Promise<void> {
+    async fixar(m: Mensagem, fixar: boolean): Promise<boolean> {
       const deu = await emitir('chat:fixar', { ...alvo(m), fixar }, 'Não consegui fixar.');
       if (deu) aviso(fixar ? '📌 Mensagem fixada.' : 'Mensagem desafixada.');
+      return deu;
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
+    votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
     /** Termina a edição em andamento; falso quando não há nenhuma. Recusada, ela volta com o texto dela. */
     async salvarEdicao(texto: string): Promise<boolean> {
       const m = compositor.editando();

@@ -41,9 +41,15 @@ export function criarCaixa(aoEnviar: () => void) {
     formulario,
     linha,
     entrada,
+    /** O que fica antes e depois do texto. */
+    ladear(antes: readonly HTMLElement[], depois: readonly HTMLElement[]): void {
+      linha.prepend(...antes);
+      enviar.before(...depois);
+    },
     liberar(pode: boolean, dica: string): void {
-      entrada.disabled = !pode;
-      enviar.disabled = !pode;
+      for (const controle of linha.querySelectorAll<HTMLButtonElement | HTMLTextAreaElement>('button, textarea')) {
+        controle.disabled = !pode;
+      }
       entrada.placeholder = dica;
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */

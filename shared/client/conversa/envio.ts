@@ -1,3 +1,4 @@
+import type { AnexoPendente } from '../anexos/pendente.ts';
 import type { AcoesDoChat } from '../chat/acoes.ts';
 import { ajustarAltura, type Compositor } from '../chat/compositor.ts';
 import { insistir } from '../nucleo/insistir.ts';
@@ -9,6 +10,7 @@ interface TextoEnviado {
   salaId: string;
   canalId: string;
   texto: string;
+  anexoId: string | undefined;
   /** A última mensagem da própria pessoa na hora do envio: se esta chegou, o id dela é maior. */
   depoisDe: number;
 }
@@ -18,6 +20,7 @@ export interface PecasDoEnvio {
   compositor: Compositor;
   rascunhos: Rascunhos;
   acoes: AcoesDoChat;
+  anexo: AnexoPendente;
   /** A página está nesta sala para o servidor; antes disso ele recusaria a mensagem. */
   salaPronta: () => Promise<boolean>;
   ultimaMinha: () => Mensagem | null;
@@ -26,7 +29,7 @@ export interface PecasDoEnvio {
 /** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
 export function criarEnvio(
   { api, pagina, ligacao, aviso }: Nucleo,
-  { entrada, compositor, rascunhos, acoes, salaPronta, ultimaMinha }: PecasDoEnvio,
+  { entrada, compositor, rascunhos, acoes, anexo, salaPronta, ultimaMinha }: PecasDoEnvio,
 ) {
   const semNoticia: TextoEnviado[] = [];
   let aCaminho = 0;
@@ -41,25 +44,27 @@ export function criarEnvio(
     const texto = entrada.value.trim();
     if (await acoes.salvarEdicao(texto)) return;
     const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
-    if (!texto || !salaId || !canalId) return;
+    if (anexo.enviando()) return aviso('Espere o arquivo terminar de enviar.');
+    if (!salaId || !canalId || !(texto || anexo.pronto())) return;
     if (!ligacao.conectada()) {
       aviso('Sem conexão.', true);
       return;
     }
     const respostaId = compositor.respostaId() ?? undefined;
     const depoisDe = ultimaMinha()?.id ?? 0;
+    const anexoId = anexo.levar();
     entrada.value = '';
     ajustarAltura(entrada);
     compositor.cancelar();
 
     contarACaminho(1);
     const resposta = (await salaPronta())
-      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, respostaId })
+      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, anexoId, respostaId })
       : ({ ok: false, erro: 'Sem conexão.' } as const);
     contarACaminho(-1);
     if (resposta.ok) return;
     if ('caiu' in resposta) {
-      semNoticia.push({ salaId, canalId, texto, depoisDe });
+      semNoticia.push({ salaId, canalId, texto, anexoId, depoisDe });
       return;
     }
     aviso(resposta.erro || 'Não consegui enviar.', true);
@@ -73,7 +78,7 @@ export function criarEnvio(
       const achadas = new Set<number>();
       // Do último ao primeiro: o que volta entra na caixa antes do que já está nela.
       for (const enviado of semNoticia.splice(0).reverse()) {
-        const { salaId, canalId, texto, depoisDe } = enviado;
+        const { salaId, canalId, texto, anexoId, depoisDe } = enviado;
         const resposta = await insistir(() => api.canal(salaId, canalId), ligacao.conectada).catch(() => ({
           mensagens: [],
         }));
@@ -83,7 +88,12 @@ export function criarEnvio(
           continue;
         }
         const chegou = resposta.mensagens.findLast(
-          (m) => m.id > depoisDe && m.usuario_id === pagina.euId() && m.texto === texto && !achadas.has(m.id),
+          (m) =>
+            m.id > depoisDe &&
+            m.usuario_id === pagina.euId() &&
+            m.texto === texto &&
+            m.anexo_id === (anexoId ?? null) &&
+            !achadas.has(m.id),
         );
         if (chegou) achadas.add(chegou.id);
         else {

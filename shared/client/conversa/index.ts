@@ -1,3 +1,5 @@
+import { criarAnexoPendente } from '../anexos/pendente.ts';
+import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarCompositor } from '../chat/compositor.ts';
@@ -7,6 +9,7 @@ import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { el } from '../dom.ts';
+import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import { escVaiAoInicio } from '../ui/index.ts';
@@ -16,6 +19,7 @@ import { criarCaixa } from './caixa.ts';
 import { criarCanalAberto } from './canal.ts';
 import { criarDiarios } from './diario.ts';
 import { criarEnvio } from './envio.ts';
+import { criarMais } from './mais.ts';
 import { ligarPresentes } from './presentes.ts';
 import { criarRascunhos } from './rascunhos.ts';
 
@@ -77,10 +81,16 @@ export function ligarConversa(nucleo: Nucleo) {
     },
   });
 
+  const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
+  const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
+  caixa.ladear([mais.botao, mais.escolher], [criarBotaoDeEmoji(nucleo, entrada)]);
+  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
+  ligarColarGlobal(anexo.receber);
+
   const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos });
   const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });
   const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta } = aberta;
-  const envio = criarEnvio(nucleo, { entrada, compositor, rascunhos, acoes, salaPronta, ultimaMinha });
+  const envio = criarEnvio(nucleo, { entrada, compositor, rascunhos, acoes, anexo, salaPronta, ultimaMinha });
 
   ligacao.ouvir('chat:mensagem', ({ salaId, mensagem }) => {
     const { canal_id: canalId, usuario_id: autor } = mensagem;
@@ -119,6 +129,7 @@ export function ligarConversa(nucleo: Nucleo) {
     abrirCanal,
     mostrarInicio,
     esquecerSala,
+    fixar: acoes.fixar,
     async irParaMensagem({ id, sala_id: salaId, canal_id: canalId }: Mensagem): Promise<void> {
       if (salaId !== salaAtual() && !(await abrirSala(salaId))) return;
       if (canalId !== canalAtual()) await abrirCanal(canalId);

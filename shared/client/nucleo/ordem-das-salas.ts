@@ -1,4 +1,4 @@
-import { lerLocal } from '../guardado.ts';
+import { gravarLocal, lerLocal } from '../guardado.ts';
 
 const ORDEM_KEY = 'quorbel.salas.ordem';
 
@@ -8,4 +8,15 @@ export function emOrdem<Sala extends { id: string }>(salas: readonly Sala[]): Sa
   const lugares = new Map(Array.isArray(guardada) ? guardada.map((id, lugar) => [id, lugar]) : []);
   const lugarDe = ({ id }: Sala) => lugares.get(id) ?? lugares.size;
   return salas.toSorted((uma, outra) => lugarDe(uma) - lugarDe(outra));
+}
+
+/** Põe uma sala em outro lugar, e lembra a ordem inteira. */
+export function mudarDeLugar<Sala extends { id: string }>(salas: readonly Sala[], id: string, lugar: number): Sala[] {
+  const mudada = salas.filter((sala) => sala.id === id);
+  const ordem = salas.filter((sala) => sala.id !== id).toSpliced(lugar, 0, ...mudada);
+  gravarLocal(
+    ORDEM_KEY,
+    ordem.map((sala) => sala.id),
+  );
+  return ordem;
 }

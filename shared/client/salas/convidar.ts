@@ -49,7 +49,7 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
   carregar();
 
   const procurar = busca('Procurar amigos', (texto) => {
-    procurado = texto;
+    procurado = texto.toLowerCase();
     mostrar();
   });
   return [procurar, lista];

@@ -4,7 +4,9 @@ import { arrumar, el } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { mudarDeLugar } from '../nucleo/ordem-das-salas.ts';
 import type { SalaNaTrilha } from '../protocolo/rotas.ts';
+import { criarArrasto } from './arrasto.ts';
 import { criarCartao } from './cartao.ts';
 import { criarNaoLidas } from './nao-lidas.ts';
 
@@ -40,6 +42,13 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   const salaDe = (salaId: string) => estado.salas.find(({ id }) => id === salaId);
   const nomeDe = (salaId: string) => `${salaDe(salaId)?.nome ?? ''}${pagina.estaMuda(salaId) ? ' (silenciada)' : ''}`;
   const cartao = criarCartao({ nomeDe, vozes: api.vozDasSalas, avatar });
+
+  const arrasto = criarArrasto({
+    lista,
+    rolagem: casca.bolhas,
+    aoComecar: cartao.fechar,
+    aoMudar: ({ dataset }, lugar) => mudar({ salas: mudarDeLugar(estado.salas, dataset.salaId ?? '', lugar) }),
+  });
 
   const mudarSala = (salaId: string, campos: Partial<SalaNaTrilha>) =>
     mudar({ salas: estado.salas.map((sala) => (sala.id === salaId ? { ...sala, ...campos } : sala)) });
@@ -89,7 +98,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       class: 'bolha',
       'data-sala-id': id,
       onpointerenter: ({ pointerType }: PointerEvent) => {
-        if (pointerType !== 'touch' && id !== clicada) cartao.abrir(bolha, id);
+        if (pointerType !== 'touch' && id !== clicada && !arrasto.emCurso()) cartao.abrir(bolha, id);
         aoPassar(id);
       },
       onpointerleave: () => {
@@ -97,12 +106,14 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
         cartao.fechar();
       },
       onclick: () => {
+        if (arrasto.engoleClique()) return;
         clicada = id;
         cartao.fechar();
         if (id !== estado.pedida) conversa.abrirSala(id);
       },
       oncontextmenu: (evento: MouseEvent) => abrirMenu(id, evento),
     });
+    arrasto.preparar(bolha);
     return bolha;
   }
 
@@ -142,15 +153,17 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   function desenhar(): void {
     bolhaInicio.classList.toggle('ativa', pagina.modo() === 'inicio');
-    arrumar(
-      lista,
-      estado.salas.map((sala) => {
-        const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
-        bolhas.set(sala.id, bolha);
-        pintar(bolha, sala);
-        return bolha;
-      }),
-    );
+    const emOrdem = estado.salas.map((sala) => {
+      const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
+      bolhas.set(sala.id, bolha);
+      pintar(bolha, sala);
+      return bolha;
+    });
+    // Uma sala a mais ou a menos tira do lugar a bolha que está sendo arrastada.
+    if (emOrdem.length !== lista.childElementCount || emOrdem.some((bolha, lugar) => bolha !== lista.children[lugar])) {
+      arrasto.concluir(false);
+    }
+    arrumar(lista, emOrdem);
   }
 
   /** O título da página conta também numa aba ao fundo, que não desenha nada. */

@@ -13,5 +13,5 @@ export {
   type OpcoesDoModal,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
-export { criarPopover, type Popover, posicionarAncorado } from './popover.ts';
+export { criarPopover, type Popover, posicionarAncorado, vigiarCliques } from './popover.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';

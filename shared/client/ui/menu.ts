@@ -6,6 +6,8 @@ export interface ItemDeMenu {
   texto: string;
   /** Um desenho da tabela de ícones. */
   icone?: string;
+  /** Um emoji no lugar do desenho. */
+  simbolo?: string;
   /** O que o texto quer dizer, quando ele é só um símbolo. */
   dica?: string;
   classe?: string;
@@ -30,11 +32,12 @@ export interface MenuDeContexto {
 export function criarMenuContexto(): MenuDeContexto {
   let atual: { ancora: HTMLElement | null; fechar: () => void } | null = null;
 
-  const desenharItem = ({ texto, icone: desenho, dica, classe, aoClicar }: ItemDeMenu) =>
+  const desenharItem = ({ texto, icone: desenho, simbolo, dica, classe, aoClicar }: ItemDeMenu) =>
     el(
       'button',
       { type: 'button', class: classe, role: 'menuitem', title: dica, 'aria-label': dica, onclick: () => aoClicar() },
       desenho && icone(desenho),
+      simbolo && el('span', { class: 'menu-simbolo', 'aria-hidden': 'true' }, simbolo),
       texto,
     );
 

@@ -1,7 +1,7 @@
 import { colocar } from './lugar.ts';
 
-/** Chama `aoClicar` no próximo clique da página, menos no que está acontecendo agora. Devolve como desistir. */
-function vigiarCliques(aoClicar: (evento: MouseEvent) => void): () => void {
+/** Chama `aoClicar` em cada clique da página, menos no que está acontecendo agora. Devolve como desistir. */
+export function vigiarCliques(aoClicar: (evento: MouseEvent) => void): () => void {
   const armar = setTimeout(() => document.addEventListener('click', aoClicar, true));
   return () => {
     clearTimeout(armar);

@@ -1,0 +1,46 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { vigiarCliques } from '../ui/index.ts';
+
+/** O botão que abre o seletor de emoji em cima da caixa de texto. Escolher não o fecha. */
+export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: HTMLTextAreaElement): HTMLElement {
+  let fechar: (() => void) | null = null;
+
+  function inserir(emoji: string): void {
+    entrada.setRangeText(emoji, entrada.selectionStart, entrada.selectionEnd, 'end');
+    entrada.dispatchEvent(new Event('input', { bubbles: true }));
+    entrada.focus();
+  }
+
+  async function alternar(): Promise<void> {
+    if (fechar) return fechar();
+    const modulo = await tentar(import('./painel.ts'));
+    if (!modulo || fechar) return;
+    const painel = modulo.criarPainelEmoji(inserir);
+    const largar = vigiarCliques(({ target }) => {
+      const dentro = target instanceof Node && (painel.contains(target) || botao.contains(target));
+      if (!dentro) fechar?.();
+    });
+    fechar = () => {
+      fechar = null;
+      largar();
+      const devolverFoco = painel.contains(document.activeElement);
+      painel.remove();
+      if (devolverFoco) botao.focus();
+    };
+    painel.addEventListener('keydown', (evento) => {
+      if (evento.key !== 'Escape') return;
+      evento.stopPropagation();
+      fechar?.();
+    });
+    entrada.form?.append(painel);
+  }
+
+  const botao = el(
+    'button',
+    { type: 'button', class: 'btn-icone', title: 'Emojis', 'aria-label': 'Emojis', onclick: alternar },
+    icone(ICONES.emoji),
+  );
+  return botao;
+}
