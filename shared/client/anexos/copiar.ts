@@ -1,0 +1,53 @@
+import type { Aviso } from '../ui/index.ts';
+
+/** Uma imagem de outro site às vezes só se deixa ler quando pedida assim. */
+function carregarAnonima(fonte: string): Promise<HTMLImageElement> {
+  return new Promise((pronta, falhar) => {
+    const imagem = new Image();
+    imagem.crossOrigin = 'anonymous';
+    imagem.onload = () => pronta(imagem);
+    imagem.onerror = () => falhar(new Error('a imagem não veio'));
+    imagem.src = fonte;
+  });
+}
+
+function desenhar(imagem: ImageBitmap | HTMLImageElement): Promise<Blob> {
+  const { width, height } =
+    imagem instanceof HTMLImageElement ? { width: imagem.naturalWidth, height: imagem.naturalHeight } : imagem;
+  const tela = document.createElement('canvas');
+  Object.assign(tela, { width, height });
+  tela.getContext('2d')?.drawImage(imagem, 0, 0);
+  return new Promise((pronto, falhar) => {
+    tela.toBlob((png) => (png ? pronto(png) : falhar(new Error('a imagem não virou PNG'))), 'image/png');
+  });
+}
+
+/** A área de transferência só aceita PNG. */
+async function pngDa(fonte: string): Promise<Blob> {
+  const resposta = await fetch(fonte).catch(() => null);
+  if (!resposta?.ok) return desenhar(await carregarAnonima(fonte));
+  const arquivo = await resposta.blob();
+  return arquivo.type === 'image/png' ? arquivo : desenhar(await createImageBitmap(arquivo));
+}
+
+const deOutroSite = (fonte: string) => /^https?:/.test(fonte) && new URL(fonte).origin !== location.origin;
+
+/** Copia a imagem como imagem; a que o site dela não deixa ler vai como link. */
+export async function copiarImagem({ currentSrc, src }: HTMLImageElement, aviso: Aviso): Promise<void> {
+  const fonte = currentSrc || src;
+  try {
+    // Pedida dentro do clique, com o PNG ainda por vir: depois de uma espera, o navegador já não deixa.
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngDa(fonte) })]);
+    aviso('Imagem copiada.');
+  } catch (erro) {
+    console.warn('[chat] copiar imagem:', erro);
+    const link =
+      deOutroSite(fonte) &&
+      (await navigator.clipboard.writeText(fonte).then(
+        () => true,
+        () => false,
+      ));
+    if (link) aviso('O site dessa imagem não deixa copiá-la — copiei o link dela.');
+    else aviso('Não consegui copiar a imagem.', true);
+  }
+}
