@@ -40,6 +40,7 @@ export async function copiarImagem({ currentSrc, src }: HTMLImageElement, aviso:
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngDa(fonte) })]);
     aviso('Imagem copiada.');
   } catch (erro) {
+    // biome-ignore lint/suspicious/noConsole: só o navegador sabe por que a recusou.
     console.warn('[chat] copiar imagem:', erro);
     const link =
       deOutroSite(fonte) &&
