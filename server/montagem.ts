@@ -17,6 +17,7 @@ import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
+import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
 import { criarPassagem } from './passagem.ts';
@@ -37,10 +38,10 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
 
-  const aoLado = dirname(config.dbPath);
-  const anexos = new Anexos(db, { raiz: join(aoLado, 'anexos') });
-  const midia = new Midia({ raiz: join(aoLado, 'midia') });
-  const figurinhas = new Figurinhas(db, { raiz: join(aoLado, 'figurinhas') });
+  const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
+  const anexos = new Anexos(db, pasta('anexos'));
+  const midia = new Midia(pasta('midia'));
+  const figurinhas = new Figurinhas(db, pasta('figurinhas'));
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -62,6 +63,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
+  darPrazo(server);
   const io = criarTempoReal(server, config);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { herdarTransmissao } = passagem;

@@ -1,7 +1,12 @@
-import { Agent, get } from 'node:http';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { Agent, get, request } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
-import { expect, test } from 'vitest';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { abrir } from '../shared/db/index.ts';
 import { subirServidor } from '../testes/servidor.ts';
+import { criarPessoa, criarSala } from '../testes/tempo-real.ts';
 
 test('uma porta tomada ou um banco que não abre terminam o processo com status 1', async () => {
   const dono = await subirServidor();
@@ -39,4 +44,27 @@ test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segu
   expect(await servidor.fim).toBe(0);
   expect(performance.now() - inicio).toBeLessThan(4000);
   expect(servidor.log().match(/encerrando/g)).toHaveLength(1);
+});
+
+test('uma saída forçada leva o envio que ainda chegava', async () => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-forcada-'));
+  onTestFinished(() => rmSync(pasta, { recursive: true }));
+  const DB_PATH = join(pasta, 'q.db');
+  const servidor = await subirServidor({ DB_PATH });
+  const db = abrir(DB_PATH);
+  const token = criarPessoa(db, 'ana');
+  const sala = criarSala(db, 'ana');
+  db.close();
+  const envio = request(`${servidor.url}/api/salas/${sala.id}/anexos`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'x-quorbel': '1' },
+  });
+  envio.on('error', () => {});
+  envio.write('metade');
+  const chegando = () => readdirSync(join(pasta, 'anexos', '.tmp'));
+  await expect.poll(chegando).toHaveLength(1);
+  servidor.processo.kill('SIGTERM');
+  expect(await servidor.fim).toBe(0);
+  expect(servidor.log()).toContain('encerramento forçado após timeout');
+  expect(chegando()).toEqual([]);
 });

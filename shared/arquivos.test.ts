@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { criarCenario, dizer } from '../testes/cenario.ts';
 import { Anexos, COTA_CHEIA, LIMITES, limparNome, normalizarTipo, resolverTipo } from './anexos/index.ts';
@@ -27,6 +36,24 @@ test('nenhum caminho guardado sai da pasta, nem para uma vizinha de nome parecid
   pasta.removerPasta('');
   pasta.removerPasta('../midia-de-outro');
   expect([existsSync(join(raiz, 'midia')), existsSync(join(raiz, 'midia-de-outro'))]).toEqual([true, true]);
+});
+
+test('uma versão nova que sobe não toca nos envios da antiga, e quem sai leva só os seus', () => {
+  const tmp = join(raiz, '.tmp');
+  const agora = Date.now() / 1000;
+  const deixar = (caminho: string, segundosAtras: number) => {
+    writeFileSync(caminho, 'metade');
+    utimesSync(caminho, agora, agora - segundosAtras);
+  };
+  const pasta = new Anexos(criarCenario().db, { raiz }).pasta;
+  const meu = pasta.temporario();
+  deixar(meu, 590);
+  deixar(join(tmp, 'da antiga'), 590);
+  deixar(join(tmp, 'de uma queda'), 610);
+  new Anexos(criarCenario().db, { raiz });
+  expect(readdirSync(tmp).sort()).toEqual([basename(meu), 'da antiga']);
+  pasta.largarTemporarios();
+  expect(readdirSync(tmp)).toEqual(['da antiga']);
 });
 
 test('o tipo de um anexo é o que os bytes provam, seja qual for o nome', () => {

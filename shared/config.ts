@@ -46,6 +46,8 @@ export function loadConfig(env: Ambiente = process.env) {
     port: inteiro('PORT', 3000),
     host: texto('HOST', '0.0.0.0'),
     dbPath: texto('DB_PATH', './dados/quorbel.db'),
+    /** O que os arquivos deixam livre no disco para o banco. */
+    reservaBytes: inteiro('RESERVA_DISCO_MB', 512) * 1024 ** 2,
     nodeEnv: texto('NODE_ENV', 'development'),
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),

@@ -57,11 +57,14 @@ export interface OpcoesDasRotas {
 
 /** A API JSON: o quadro, e cada família de rotas ligada a ele. */
 export function montarRotas(opcoes: OpcoesDasRotas) {
-  const { contas, config, log, correio = SEM_CORREIO } = opcoes;
+  const { contas, anexos, midia, config, log, correio = SEM_CORREIO } = opcoes;
   const limites = criarLimites(config);
   const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
   aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
+  for (const { pasta } of [anexos, midia]) {
+    aCada(600_000, () => pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
+  }
   const quadro = criarQuadro({ ...opcoes, limites });
   const contexto = {
     ...opcoes,

@@ -1,6 +1,6 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
+import { DISCO_CHEIO, lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
 import { texto } from '../client/protocolo/campos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import type { Banco } from '../db/banco.ts';
@@ -31,6 +31,12 @@ interface LinhaDeAnexo {
 }
 export type Anexo = LinhaDeAnexo & { categoria: Categoria };
 
+interface OpcoesDosAnexos {
+  raiz: string;
+  now?: () => number;
+  reservaBytes?: number;
+}
+
 interface ArquivoRecebido {
   salaId: string;
   usuarioId: string;
@@ -55,15 +61,15 @@ export function limparNome(nome: unknown): string {
 export class Anexos {
   private readonly db: Banco;
   private readonly now: () => number;
-  private readonly pasta: Pasta;
+  readonly pasta: Pasta;
   private _ultimaExpiracao = Number.NEGATIVE_INFINITY;
   private limpoAte = 0;
 
-  constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
+  constructor(db: Banco, { raiz, now = Date.now, reservaBytes }: OpcoesDosAnexos) {
     this.db = db;
     this.now = now;
-    this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz');
-    this.pasta.esvaziarTemporarios();
+    this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz', reservaBytes);
+    this.pasta.limparTemporarios();
   }
 
   get raiz(): string {
@@ -168,6 +174,7 @@ export class Anexos {
       return sumiu();
     }
     const { nome, tamanho } = origem;
+    if (!this.pasta.cabe(tamanho)) return falha(DISCO_CHEIO);
     const tipo = resolverTipo(origem.tipo, nome, cabeca);
     const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
     if (!registro.ok) return registro;
