@@ -66,10 +66,10 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   darPrazo(server);
   const io = criarTempoReal(server, config);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
-  const { herdarTransmissao } = passagem;
+  const { receberPassagem } = passagem;
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
+  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
   const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos, comunidade: contas });

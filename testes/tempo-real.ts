@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io as ligarCliente, type Socket } from 'socket.io-client';
+import { criarPassagem } from '../server/passagem.ts';
 import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
@@ -121,7 +122,8 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const io = criarTempoReal(http, config);
   const linhas: string[] = [];
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
-  const tempoReal = montarSocket({ ...servicos, herdarTransmissao: () => undefined, io, config, log, agora });
+  const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
+  const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 
@@ -135,6 +137,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
 
   return {
     porta: port,
+    pasta,
     db,
     io,
     ...servicos,

@@ -24,8 +24,8 @@ export interface OpcoesDoTempoReal {
   anexos: Anexos;
   voz: Voz;
   transmissoes: Transmissoes;
-  /** A transmissão que a versão anterior do servidor deixou, se for desta conta. */
-  herdarTransmissao: (id: string, usuarioId: string) => unknown;
+  /** Traz as transmissões que a versão anterior do servidor deixou. */
+  receberPassagem: () => void;
   config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl'>;
   log: Log;
   agora?: () => number;
