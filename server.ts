@@ -17,7 +17,8 @@ const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
 const montagem = montar(config, log, () => encerrando);
-export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, transmissoes, amigos } = montagem;
+export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, exclusoes, transmissoes, amigos } =
+  montagem;
 export const { correio, estatisticas, tempoReal } = montagem;
 
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
@@ -44,6 +45,7 @@ export async function listen(): Promise<Server> {
         email: correio.configurado ? 'smtp' : 'desligado',
         doacoes: 'pix manual',
       });
+      exclusoes.continuar();
       pronto(server);
     });
   });

@@ -9,6 +9,7 @@ import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Exclusoes } from '../shared/exclusoes.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
@@ -42,6 +43,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const anexos = new Anexos(db, pasta('anexos'));
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -72,7 +74,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
-  const { router } = montarRotas({ ...servicos, midia, figurinhas, correio, ganchos, comunidade: contas });
+  const { router } = montarRotas({ ...servicos, midia, figurinhas, exclusoes, correio, ganchos, comunidade: contas });
 
   const estatisticas = new Estatisticas({
     db,
@@ -83,7 +85,13 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
-  const relogios = [...tempoReal.relogios, aCada(60_000, () => estatisticas.amostrar(), amostra)];
+  const relogios = [
+    ...tempoReal.relogios,
+    aCada(60_000, () => estatisticas.amostrar(), amostra),
+    // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
+    aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    exclusoes,
+  ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
   return {
@@ -97,6 +105,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     voz,
     anexos,
     midia,
+    exclusoes,
     transmissoes,
     amigos,
     correio,

@@ -10,6 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 const PASTA_TMP = '.tmp';
@@ -69,9 +70,9 @@ export class Pasta {
     }
   }
 
-  removerPasta(nome: string): void {
+  async removerPasta(nome: string): Promise<void> {
     try {
-      rmSync(this.caminho(nome), { recursive: true, force: true });
+      await rm(this.caminho(nome), { recursive: true, force: true });
     } catch {
       // O mesmo que em `remover`.
     }

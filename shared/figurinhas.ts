@@ -157,7 +157,7 @@ export class Figurinhas {
     return this.pasta.caminho(arquivo);
   }
 
-  apagarDaSala(salaId: string): void {
-    this.pasta.removerPasta(salaId);
+  apagarDaSala(salaId: string): Promise<void> {
+    return this.pasta.removerPasta(salaId);
   }
 }

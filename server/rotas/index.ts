@@ -6,6 +6,7 @@ import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import { type Correio, SEM_CORREIO } from '../../shared/correio/index.ts';
+import type { Exclusoes } from '../../shared/exclusoes.ts';
 import type { Figurinhas } from '../../shared/figurinhas.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Midia } from '../../shared/midia.ts';
@@ -17,7 +18,6 @@ import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
-import { criarArquivosDaSala } from './arquivos-da-sala.ts';
 import { ligarAuth } from './auth.ts';
 import { criarAvisos } from './avisos.ts';
 import { ligarCanais } from './canais.ts';
@@ -46,6 +46,7 @@ export interface OpcoesDasRotas {
   anexos: Anexos;
   midia: Midia;
   figurinhas: Figurinhas;
+  exclusoes: Exclusoes;
   voz: Voz;
   transmissoes: Transmissoes;
   comunidade?: Banimentos | null;
@@ -74,7 +75,6 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     quadro,
     publico: criarPublico(contas),
     baseDosLinks: criarBaseDosLinks(config),
-    arquivosDaSala: criarArquivosDaSala(opcoes),
     entregarMidia: criarEntregaDeMidia(opcoes),
     enviosEmPartes,
   };

@@ -1,5 +1,6 @@
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { marcarExclusao } from '../exclusoes.ts';
 import { type Conta, ContasBase } from './conta.ts';
 import { limparEmail } from './nomes.ts';
 import { conferirSenha, hashSenha, hashToken, novoToken } from './senhas.ts';
@@ -40,12 +41,20 @@ export class ContasComSessoes extends ContasBase {
       .all(id);
   }
 
-  /** Apaga a conta e, com ela, tudo o que é dela no banco. Os arquivos são de quem chama. */
+  /**
+   * Ninguém mais entra por ela, e o e-mail, o nome e o código ficam livres. O que a pessoa escreveu e enviou sai depois,
+   * e a conta por último.
+   */
   excluir(id: string): void {
     transacao(this.db, () => {
-      // Sem uma das duas pessoas ninguém mais chega à conversa, que ficaria no banco para sempre.
-      this.db.prepare('DELETE FROM salas WHERE id IN (SELECT sala_id FROM dms WHERE a_id = ? OR b_id = ?)').run(id, id);
-      this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
+      marcarExclusao(this.db, 'conta', id, this.now());
+      this.db
+        .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
+        .run('Conta excluída', id);
+      for (const tabela of ['sessoes', 'tokens_email', 'membros']) {
+        this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
+      }
+      this.db.prepare('DELETE FROM amizades WHERE de_id = ? OR para_id = ?').run(id, id);
     });
   }
 
