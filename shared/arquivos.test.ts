@@ -163,6 +163,17 @@ test('num servidor com muitos arquivos a limpeza passa por todos, um pouco de ca
   expect(limpar()).toEqual([1, 0, 0]);
 });
 
+test('milhares de arquivos vencidos no mesmo dia saem algumas centenas de cada vez', () => {
+  const { db } = criarCenario();
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 450)
+    INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
+    SELECT 'a' || i, 's', 'dona', 'a', 'text/plain', 1, 's/a' || i || '.txt', 0 FROM n`);
+  const anexos = new Anexos(db, { raiz });
+  const vezes = (fazer: () => number) => Array.from({ length: 4 }, fazer);
+  expect(vezes(() => anexos.expirarVencidos())).toEqual([200, 200, 50, 0]);
+  expect(vezes(() => anexos.limparOrfaos())).toEqual([200, 200, 50, 0]);
+});
+
 test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a antiga embora', () => {
   const midia = new Midia({ raiz });
   const casos: [unknown, string, string][] = [

@@ -1,6 +1,7 @@
 import type { Conta } from '../../shared/contas/index.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
+import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './index.ts';
 import { recusar } from './resposta.ts';
 import { COOKIE } from './sessao.ts';
@@ -24,6 +25,16 @@ export function ligarConta(contexto: Contexto): void {
     return { usuario: publico(atualizada ?? conta) };
   });
 
+  function* mensagensDe(usuarioId: string) {
+    for (const pagina of salas.mensagensDe(usuarioId)) {
+      yield pagina.map((mensagem) => ({
+        ...mensagem,
+        criado_em: data(mensagem.criado_em),
+        editado_em: dataOuNada(mensagem.editado_em),
+      }));
+    }
+  }
+
   const exportar = (conta: Conta) => ({
     geradoEm: data(Date.now()),
     aviso: `Dados da sua conta no Quorbel (${config.publicUrl}/privacidade).`,
@@ -35,11 +46,7 @@ export function ligarConta(contexto: Contexto): void {
     salas: salas.listarDoUsuario(conta.id).map(({ id, nome, papel }) => ({ id, nome, tipo: 'sala', papel })),
     amizades: amigos.listar(conta.id),
     atividadesRecentes: [],
-    mensagens: salas.mensagensDe(conta.id).map((mensagem) => ({
-      ...mensagem,
-      criado_em: data(mensagem.criado_em),
-      editado_em: dataOuNada(mensagem.editado_em),
-    })),
+    mensagens: mensagensDe(conta.id),
     doacoes: [],
     comunidade: { publicacoes: [], comentarios: [] },
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
@@ -53,8 +60,7 @@ export function ligarConta(contexto: Contexto): void {
     const cheio = limites.exportar(conta.id);
     if (cheio) return cheio;
     res.setHeader('Content-Disposition', 'attachment; filename="quorbel-meus-dados.json"');
-    res.type('application/json').send(JSON.stringify(exportar(conta), null, 2));
-    return undefined;
+    return enviarJson(res, exportar(conta));
   });
 
   daConta.delete('/conta', ({ conta, dados, ip, res, depois }) => {

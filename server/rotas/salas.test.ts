@@ -250,3 +250,19 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
   expect(guardadas()).toBeGreaterThan(0);
   await expect.poll(() => [guardadas(), api.salas.buscar(salaId)]).toEqual([0, undefined]);
 });
+
+test('os dados de quem escreve há anos são lidos enquanto vão, e não todos antes', async () => {
+  const { ana, salaId } = await criarTurma('i');
+  api.db
+    .prepare(
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+       INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) SELECT ?, ?, 'bom dia ' || i, i FROM n`,
+    )
+    .run(salaId, ana.id);
+  const headers = { authorization: `Bearer ${ana.token}`, 'accept-encoding': 'identity' };
+  const resposta = await fetch(`${api.url}/api/conta/dados`, { headers });
+  // A resposta já começou; se a leitura tivesse acabado, esta ainda iria.
+  api.db.prepare("DELETE FROM mensagens WHERE texto = 'bom dia 20000'").run();
+  const { mensagens, sessoes } = (await resposta.json()) as { mensagens: { texto: string }[]; sessoes: object[] };
+  expect([mensagens.length, mensagens.at(-1)?.texto, sessoes.length]).toEqual([19_999, 'bom dia 19999', 1]);
+});
