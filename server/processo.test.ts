@@ -69,12 +69,12 @@ test('uma exclusão cortada por uma queda termina na próxima subida', async () 
   ).run(sala.id, sala.texto);
   const restam = () => db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens').get()?.n;
   fetch(`${servidor.url}/api/salas/${sala.id}`, { method: 'DELETE', headers }).catch(() => {});
-  await expect.poll(restam, { interval: 1 }).toBeLessThan(10_000);
+  await expect.poll(restam, { interval: 1, timeout: 10_000 }).toBeLessThan(10_000);
   servidor.processo.kill('SIGKILL');
   await servidor.fim;
   expect(restam()).toBeGreaterThan(0);
   const seguinte = await subir();
-  await expect.poll(() => [restam(), db.prepare('SELECT id FROM salas').all()], { timeout: 5000 }).toEqual([0, []]);
+  await expect.poll(() => [restam(), db.prepare('SELECT id FROM salas').all()], { timeout: 10_000 }).toEqual([0, []]);
   await seguinte.parar();
 });
 

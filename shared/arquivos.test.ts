@@ -48,12 +48,12 @@ test('uma versão nova que sobe não toca nos envios da antiga, e quem sai leva 
   const pasta = new Anexos(criarCenario().db, { raiz }).pasta;
   const meu = pasta.temporario();
   deixar(meu, 590);
-  deixar(join(tmp, 'da antiga'), 590);
+  deixar(join(tmp, 'versão antiga'), 590);
   deixar(join(tmp, 'de uma queda'), 610);
   new Anexos(criarCenario().db, { raiz });
-  expect(readdirSync(tmp).sort()).toEqual([basename(meu), 'da antiga']);
+  expect(readdirSync(tmp).sort()).toEqual([basename(meu), 'versão antiga']);
   pasta.largarTemporarios();
-  expect(readdirSync(tmp)).toEqual(['da antiga']);
+  expect(readdirSync(tmp)).toEqual(['versão antiga']);
 });
 
 test('o tipo de um anexo é o que os bytes provam, seja qual for o nome', () => {

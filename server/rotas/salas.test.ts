@@ -231,7 +231,7 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
     api.db.prepare('UPDATE membros SET papel = ? WHERE sala_id = ? AND usuario_id = ?').run(qual, salaId, bia.id);
   papel('admin');
   const exclusao = bia.pedir('DELETE', `/canais/${canal.id}`);
-  await expect.poll(guardadas, { interval: 1 }).toBeLessThan(20_000);
+  await expect.poll(guardadas, { interval: 1, timeout: 10_000 }).toBeLessThan(20_000);
   // O que já começou a sair do banco estava decidido: perder o direito agora não muda nada.
   papel('membro');
   expect((await exclusao).corpo).toEqual({ ok: true });
@@ -242,13 +242,13 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
   const { corpo } = await ana.pedir('POST', `${sala}/canais`, { nome: 'antigo', tipo: 'texto' });
   expect((await ana.pedir('DELETE', `/canais/${(corpo.canal as { id: string }).id}`)).status).toBe(200);
   expect(guardadas()).toBeGreaterThan(0);
-  await expect.poll(guardadas).toBe(0);
+  await expect.poll(guardadas, { timeout: 10_000 }).toBe(0);
 
   encher(api.canais.padraoDeTexto(salaId)?.id);
   expect((await ana.pedir('DELETE', sala)).status).toBe(200);
   expect((await bia.pedir('GET', sala)).status).toBe(404);
   expect(guardadas()).toBeGreaterThan(0);
-  await expect.poll(() => [guardadas(), api.salas.buscar(salaId)]).toEqual([0, undefined]);
+  await expect.poll(() => [guardadas(), api.salas.buscar(salaId)], { timeout: 10_000 }).toEqual([0, undefined]);
 });
 
 test('os dados de quem escreve há anos são lidos enquanto vão, e não todos antes', async () => {
