@@ -5,7 +5,7 @@ import express, { type Request, type Response } from 'express';
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
 export const PARTE_MAX = 768 * 1024;
 /** De quantos em quantos bytes recebidos se olha se o disco ainda tem lugar. */
-const CONFERIR_O_DISCO = 8 * 1024 ** 2;
+const CONFERIR_O_DISCO = 1024 ** 2;
 /** Quanto esperar que o cliente leia uma recusa enquanto ainda manda o arquivo. */
 const LEITURA_DA_RECUSA_MS = 3000;
 
