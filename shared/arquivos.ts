@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import {
   closeSync,
+  existsSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -102,6 +103,8 @@ export class Pasta {
   }
 
   private removerTemporarios(sai: (caminho: string) => boolean): void {
+    // Alguém pode ter levado a pasta de dados embora com o servidor no ar.
+    if (!existsSync(join(this.raiz, PASTA_TMP))) return;
     for (const nome of readdirSync(join(this.raiz, PASTA_TMP))) {
       const relativo = join(PASTA_TMP, nome);
       if (sai(this.caminho(relativo))) this.remover(relativo);
