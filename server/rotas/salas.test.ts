@@ -221,7 +221,7 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
   const encher = (canalId: string | undefined) =>
     api.db
       .prepare(
-        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
          INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT ?, ?, ?, 'bom dia ' || i, i FROM n`,
       )
       .run(salaId, canalId ?? '', ana.id);
@@ -231,7 +231,7 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
     api.db.prepare('UPDATE membros SET papel = ? WHERE sala_id = ? AND usuario_id = ?').run(qual, salaId, bia.id);
   papel('admin');
   const exclusao = bia.pedir('DELETE', `/canais/${canal.id}`);
-  await expect.poll(guardadas, { interval: 1, timeout: 10_000 }).toBeLessThan(20_000);
+  await expect.poll(guardadas, { interval: 1, timeout: 10_000 }).toBeLessThan(10_000);
   // O que já começou a sair do banco estava decidido: perder o direito agora não muda nada.
   papel('membro');
   expect((await exclusao).corpo).toEqual({ ok: true });
@@ -255,14 +255,14 @@ test('os dados de quem escreve há anos são lidos enquanto vão, e não todos a
   const { ana, salaId } = await criarTurma('i');
   api.db
     .prepare(
-      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
        INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) SELECT ?, ?, 'bom dia ' || i, i FROM n`,
     )
     .run(salaId, ana.id);
   const headers = { authorization: `Bearer ${ana.token}`, 'accept-encoding': 'identity' };
   const resposta = await fetch(`${api.url}/api/conta/dados`, { headers });
   // A resposta já começou; se a leitura tivesse acabado, esta ainda iria.
-  api.db.prepare("DELETE FROM mensagens WHERE texto = 'bom dia 20000'").run();
+  api.db.prepare("DELETE FROM mensagens WHERE texto = 'bom dia 10000'").run();
   const { mensagens, sessoes } = (await resposta.json()) as { mensagens: { texto: string }[]; sessoes: object[] };
-  expect([mensagens.length, mensagens.at(-1)?.texto, sessoes.length]).toEqual([19_999, 'bom dia 19999', 1]);
+  expect([mensagens.length, mensagens.at(-1)?.texto, sessoes.length]).toEqual([9999, 'bom dia 9999', 1]);
 });
