@@ -12,6 +12,7 @@ import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
 import { criarExperiencia } from './experiencia.ts';
+import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
@@ -99,6 +100,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     escutar(conexao);
   }
 
+  vigiarFilasDeSaida(io, log);
   guardarEntrada(io, contas, log);
   io.on('connection', (conexao: Conexao) => {
     try {
