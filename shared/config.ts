@@ -72,6 +72,8 @@ export function loadConfig(env: Ambiente = process.env) {
       escritaPerSec: taxa('ESCRITA_PER_SEC', 2),
       chatBurst: inteiro('CHAT_BURST', 12),
       chatPerSec: taxa('CHAT_PER_SEC', 1.5),
+      eventosBurst: inteiro('EVENTOS_BURST', 300),
+      eventosPerSec: taxa('EVENTOS_PER_SEC', 20),
       signalBurst: inteiro('SIGNAL_BURST', 400),
       signalPerSec: taxa('SIGNAL_PER_SEC', 100),
       maxSignalBytes: inteiro('MAX_SIGNAL_BYTES', 65_536),

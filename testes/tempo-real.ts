@@ -100,7 +100,7 @@ export function criarSala(db: Banco, ...pessoas: string[]) {
 export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   let relogio = Date.now();
   const agora = () => relogio;
-  const config = loadConfig({ CHAT_BURST: '1000', ...ambiente });
+  const config = loadConfig({ CHAT_BURST: '1000', EVENTOS_BURST: '100000', ...ambiente });
   const db = abrir(':memory:');
   const contas = new Contas(db);
   const salas = new Salas(db);

@@ -30,7 +30,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
-  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, limites, agora };
+  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
 
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, { presenca });

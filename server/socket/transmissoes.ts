@@ -197,7 +197,7 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
 
   ouvir('signal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
-    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id)) return;
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
     if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
     else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
   });

@@ -1,6 +1,7 @@
 import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarCompositor } from '../chat/compositor.ts';
+import { juntarLeituras } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
 import { criarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
@@ -47,8 +48,9 @@ export function ligarConversa(nucleo: Nucleo) {
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
     carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
-    marcarLida: ({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
+    marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
+    ),
     vazio: canalVazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
