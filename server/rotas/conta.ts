@@ -63,10 +63,10 @@ export function ligarConta(contexto: Contexto): void {
     return enviarJson(res, exportar(conta));
   });
 
-  daConta.delete('/conta', ({ conta, dados, ip, res, depois }) => {
+  daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    if (!contas.senhaConfere(conta.id, dados.senha)) return recusar(403, 'Senha incorreta.');
+    if (!(await contas.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
 
     // Depois de excluída a conta, ninguém mais sabe onde ela estava.
     const dela = salas.donoDe(conta.id).map(({ id }) => ({ id, de: alcanceDaSala(id) }));
