@@ -39,7 +39,7 @@ export async function listen(): Promise<Server> {
         version: config.version,
         banco: config.dbPath,
         schema: versao(db),
-        origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(qualquer)'],
+        origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(a própria)'],
         turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
         musica: 'desligada',
         email: correio.configurado ? 'smtp' : 'desligado',

@@ -26,7 +26,7 @@ export interface OpcoesDoTempoReal {
   transmissoes: Transmissoes;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
-  config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl'>;
+  config: Configuracao;
   log: Log;
   agora?: () => number;
 }

@@ -101,7 +101,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   }
 
   vigiarFilasDeSaida(io, log);
-  guardarEntrada(io, contas, log);
+  guardarEntrada(opcoes);
   io.on('connection', (conexao: Conexao) => {
     try {
       receber(conexao);
