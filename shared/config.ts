@@ -108,7 +108,7 @@ export function loadConfig(env: Ambiente = process.env) {
 
 export type Configuracao = ReturnType<typeof loadConfig>;
 
-/** Que origens de navegador podem falar com o tempo real. Quem não é navegador não manda origem. */
+/** Que origens de navegador podem ler a lista ICE. Quem não é navegador não manda origem. */
 export function isAllowedOrigin(origin: string | null | undefined, allowed: readonly string[] = []): boolean {
   return !origin || allowed.length === 0 || allowed.includes('*') || allowed.includes(origin);
 }

@@ -60,6 +60,7 @@ export function ligarConta(contexto: Contexto): void {
     const cheio = limites.exportar(conta.id);
     if (cheio) return cheio;
     res.setHeader('Content-Disposition', 'attachment; filename="quorbel-meus-dados.json"');
+    res.setHeader('Cache-Control', 'no-store');
     return enviarJson(res, exportar(conta));
   });
 
