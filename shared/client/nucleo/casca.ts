@@ -22,7 +22,7 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   const corpoDaLateral = el('div', { class: 'lateral-corpo' });
   const colunas = {
     lateral: el('aside', { class: 'lateral', tabindex: -1, 'aria-label': 'Canais' }, cabecaDaLateral, corpoDaLateral),
-    membros: el('aside', { class: 'membros', tabindex: -1, 'aria-label': 'Membros', hidden: true }),
+    membros: el('aside', { class: 'membros', tabindex: -1, 'aria-label': 'Membros', 'data-modos': 'sala' }),
   };
   const cabecalho = el('header', { class: 'cabecalho' }, botaoDaGaveta('lateral'));
   const cena = el('div', { class: 'cena' });
