@@ -15,6 +15,7 @@ async function abrir(page: Page, width: number): Promise<void> {
      for (const lugar of ['trilha', 'recados', 'acoesDoTopo', 'lateral', 'conversa', 'membros']) {
        const botao = document.createElement('button');
        botao.textContent = 'em ' + lugar;
+       if (lugar === 'lateral') botao.ariaCurrent = 'true';
        casca[lugar].append(botao);
      }
      window.abrirCanal = (canalAtual) => pagina.mudar({ canalAtual, detalhe: { dm: null, sala: { id: 's1' }, canais: [] } });
@@ -62,6 +63,13 @@ for (const { gaveta, ate, dentro } of [
     await expect(botao).toBeHidden();
   });
 }
+
+test('tocar no canal que já está aberto volta à conversa', async ({ page }) => {
+  await abrir(page, 390);
+  await page.getByRole('button', { name: 'Menu' }).click();
+  await page.getByText('em lateral').click();
+  await page.getByText('em conversa').click();
+});
 
 test('um recado por vez: o seguinte vem quando o primeiro é respondido', async ({ page }) => {
   await abrir(page, 1440);
