@@ -17,7 +17,8 @@ const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
 const montagem = montar(config, log, () => encerrando);
-export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, transmissoes, amigos } = montagem;
+export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, exclusoes, transmissoes, amigos } =
+  montagem;
 export const { correio, estatisticas, tempoReal } = montagem;
 
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
@@ -38,12 +39,13 @@ export async function listen(): Promise<Server> {
         version: config.version,
         banco: config.dbPath,
         schema: versao(db),
-        origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(qualquer)'],
+        origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(a própria)'],
         turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
         musica: 'desligada',
         email: correio.configurado ? 'smtp' : 'desligado',
         doacoes: 'pix manual',
       });
+      exclusoes.continuar();
       pronto(server);
     });
   });
@@ -81,6 +83,10 @@ export function shutdown(sinal: string): void {
 
 if (principal) {
   for (const sinal of ['SIGTERM', 'SIGINT']) process.on(sinal, () => shutdown(sinal));
+  // Os envios que ainda chegavam não continuam em outro processo, nem depois de uma saída forçada ou de uma exceção.
+  process.on('exit', () => {
+    for (const { pasta } of [anexos, midia]) pasta.largarTemporarios();
+  });
   listen().catch((falha) => {
     log('error', 'falha ao subir', { err: pilhaDe(falha) });
     process.exit(1);

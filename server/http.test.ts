@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
 
 const NOSSA = 'https://quorbel.test';
+const FORA = 'https://fora.test';
 
 let servidor: ServidorDeTeste;
 beforeAll(async () => {
@@ -101,21 +102,50 @@ test('um corpo que os leitores recusam responde "Erro interno." e o servidor seg
   expect((await pedir('/quorbel/healthz')).status).toBe(200);
 });
 
-test('outro site não abre o tempo real nem lê a lista ICE', async () => {
+test('a lista ICE e o tempo real são de quem é daqui, ou traz o próprio token', async () => {
   const ice = (origin?: string) => pedir('/api/ice', origin ? { headers: { origin } } : {});
   expect([(await ice()).status, (await ice(NOSSA)).status]).toEqual([200, 200]);
-  expect(await ice('https://fora.test')).toMatchObject({ status: 403, texto: '{"erro":"origem não permitida"}' });
+  expect(await ice(FORA)).toMatchObject({ status: 403, texto: '{"erro":"origem não permitida"}' });
 
+  const cadastro = await pedir('/api/auth/cadastrar', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({
+      usuario: 'Ana',
+      email: 'ana@x.test',
+      senha: 'segredo bom',
+      nomeCompleto: 'Ana Lima',
+      nascimento: '1990-01-01',
+      aceite: true,
+    }),
+  });
+  const { token } = JSON.parse(cadastro.texto);
+  const cookie = `quorbel_sessao=${token}`;
+  const casos = [
+    [{ cookie }, {}, 'entrou'],
+    [{ cookie, origin: servidor.url }, {}, 'entrou'],
+    [{ cookie, origin: NOSSA }, {}, 'entrou'],
+    [{ cookie, origin: FORA }, {}, 'Origem não permitida.'],
+    [{ cookie, origin: FORA }, { token }, 'entrou'],
+  ] as const;
   for (const transporte of ['polling', 'websocket']) {
-    for (const origin of ['https://fora.test', NOSSA]) {
-      const conexao = io(servidor.url, { transports: [transporte], reconnection: false, extraHeaders: { origin } });
-      const parouNaPorta = await new Promise<boolean>((pronto) => {
-        conexao.once('connect', () => pronto(false));
-        // Uma recusa do servidor depois da porta é um erro comum, sem tipo.
-        conexao.once('connect_error', (recusa) => pronto('type' in recusa));
+    for (const [extraHeaders, auth, esperado] of casos) {
+      const conexao = io(servidor.url, { transports: [transporte], forceNew: true, auth, extraHeaders });
+      const fim = await new Promise((pronto) => {
+        conexao.once('connect', () => pronto('entrou'));
+        conexao.once('connect_error', ({ message }) => pronto(message));
       });
       conexao.close();
-      expect(parouNaPorta, `${transporte} ${origin}`).toBe(origin !== NOSSA);
+      expect(fim, `${transporte} ${JSON.stringify([extraHeaders, auth])}`).toBe(esperado);
     }
   }
+
+  const podeLer = async (origin: string) => {
+    const { headers } = await pedir('/socket.io/?EIO=4&transport=polling', { headers: { origin } });
+    return ['origin', 'credentials'].map((qual) => headers.get(`access-control-allow-${qual}`));
+  };
+  expect([await podeLer(NOSSA), await podeLer(FORA)]).toEqual([
+    [NOSSA, 'true'],
+    [FORA, null],
+  ]);
 });

@@ -74,6 +74,11 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
     res.json(resumo);
   });
 
+  // Cada resposta é de quem a pediu: o navegador dela pode guardá-la, um cache no caminho não.
+  app.use(comPrefixo('/api'), (_req, res, seguir) => {
+    res.setHeader('Cache-Control', 'private, no-cache');
+    seguir();
+  });
   app.use(comPrefixo('/api'), api);
 
   const paginas = criarPaginas(config);

@@ -9,6 +9,7 @@ import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Exclusoes } from '../shared/exclusoes.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
@@ -20,6 +21,7 @@ import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
+import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
 import { criarPassagem } from './passagem.ts';
@@ -40,13 +42,14 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
 
-  const aoLado = dirname(config.dbPath);
-  const anexos = new Anexos(db, { raiz: join(aoLado, 'anexos') });
-  const midia = new Midia({ raiz: join(aoLado, 'midia') });
-  const figurinhas = new Figurinhas(db, { raiz: join(aoLado, 'figurinhas') });
+  const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
+  const anexos = new Anexos(db, pasta('anexos'));
+  const midia = new Midia(pasta('midia'));
+  const figurinhas = new Figurinhas(db, pasta('figurinhas'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
-    pasta: config.dbPath === ':memory:' ? '' : aoLado,
+    pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
     contato: config.publicUrl || config.pushContato,
     log,
   });
@@ -71,12 +74,13 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
+  darPrazo(server);
   const io = criarTempoReal(server, config);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
-  const { herdarTransmissao } = passagem;
+  const { receberPassagem } = passagem;
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, herdarTransmissao });
+  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
   const { router } = montarRotas({
@@ -85,6 +89,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     figurinhas,
     previas,
     push,
+    exclusoes,
     correio,
     ganchos,
     comunidade: contas,
@@ -99,7 +104,13 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
-  const relogios = [...tempoReal.relogios, aCada(60_000, () => estatisticas.amostrar(), amostra)];
+  const relogios = [
+    ...tempoReal.relogios,
+    aCada(60_000, () => estatisticas.amostrar(), amostra),
+    // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
+    aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    exclusoes,
+  ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
   return {
@@ -113,6 +124,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     voz,
     anexos,
     midia,
+    exclusoes,
     transmissoes,
     amigos,
     correio,

@@ -3,6 +3,7 @@ import { join, posix } from 'node:path';
 import express, { type Request, type Response, Router } from 'express';
 import type { Configuracao } from '../shared/config.ts';
 import { escapar } from '../shared/correio/modelos.ts';
+import { POLITICA_DAS_PAGINAS } from './politica.ts';
 import { RAIZ } from './raiz.ts';
 
 const PUBLICO = join(RAIZ, 'public');
@@ -65,6 +66,7 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
     let html = readFileSync(caminho, 'utf8').replace('<head>', `<head>${baseDe(req)}`);
     for (const [marca, texto] of Object.entries(textos)) html = html.replaceAll(marca, () => escapar(texto));
     if (!res.hasHeader('Cache-Control')) res.setHeader('Cache-Control', 'no-cache');
+    res.setHeader('Content-Security-Policy', POLITICA_DAS_PAGINAS);
     res.setHeader('Last-Modified', statSync(caminho).mtime.toUTCString());
     res.type('html').send(html);
   }

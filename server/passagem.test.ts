@@ -1,45 +1,81 @@
 import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { TransmissaoExportada } from '../shared/streams.ts';
+import { subirTempoReal } from '../testes/tempo-real.ts';
 import { criarPassagem } from './passagem.ts';
 
-test('a versão nova herda cada transmissão uma vez por leitura, só para o dono, por cinco minutos', () => {
+test('cada transmissão passa uma vez, por cinco minutos, e a que acabou não passa de novo', () => {
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-passagem-'));
+  onTestFinished(() => rmSync(pasta, { recursive: true }));
   const arquivo = join(pasta, 'passagem.json');
-  const vivas = [{ id: 't1', usuarioId: 'ana', tokenRetomada: 'x' }] as TransmissaoExportada[];
   let relogio = 1_000_000;
-  const criar = (exportadas = vivas, dbPath = join(pasta, 'q.db')) =>
-    criarPassagem({ dbPath, transmissoes: { exportar: () => exportadas }, log: () => {}, agora: () => relogio });
-  const velha = criar();
-  const nova = criar([]);
-  const herdar = (usuarioId = 'ana') => nova.herdarTransmissao('t1', usuarioId) !== undefined;
-
-  nova.salvarPassagem();
-  criar(vivas, ':memory:').salvarPassagem();
-  expect([herdar(), readdirSync(pasta)]).toEqual([false, []]);
-
-  writeFileSync(`${arquivo}.tmp`, 'resto de uma queda', { mode: 0o644 });
-  velha.salvarPassagem();
-  expect([statSync(arquivo).mode & 0o777, readdirSync(pasta)]).toEqual([0o600, ['passagem.json']]);
-  expect(herdar()).toBe(false);
-  relogio += 2001;
-  expect([herdar('bia'), herdar(), herdar()]).toEqual([false, true, false]);
-  relogio += 297_998;
-  expect([herdar(), herdar()]).toEqual([true, false]);
-  relogio += 2001;
-  expect(herdar()).toBe(false);
-  for (const estranho of [
-    '{',
-    'null',
-    '[]',
-    `{"em":${relogio},"transmissoes":{}}`,
-    `{"em":${relogio},"transmissoes":[null]}`,
-  ]) {
-    writeFileSync(arquivo, estranho);
+  /** Uma versão do servidor, com as transmissões que estão no ar nela. */
+  const subir = (ids: string[] = [], dbPath = join(pasta, 'q.db')) => {
+    const noAr = ids.map((id) => ({ id }) as TransmissaoExportada);
+    const importar = (transmissao: unknown) => {
+      noAr.push(transmissao as TransmissaoExportada);
+      return null;
+    };
+    const transmissoes = { exportar: () => noAr, importar };
+    return { noAr, ...criarPassagem({ dbPath, transmissoes, log: () => {}, agora: () => relogio }) };
+  };
+  const receber = (versao: ReturnType<typeof subir>) => {
     relogio += 2001;
-    expect(herdar(), estranho).toBe(false);
+    versao.receberPassagem();
+    return versao.noAr.map(({ id }) => id);
+  };
+
+  const segunda = subir();
+  expect(receber(segunda)).toEqual([]);
+  subir(['t1'], ':memory:').salvarPassagem();
+  expect(readdirSync(pasta)).toEqual([]);
+  writeFileSync(`${arquivo}.tmp`, 'resto de uma queda', { mode: 0o644 });
+  subir(['t1', 't2']).salvarPassagem();
+  expect([statSync(arquivo).mode & 0o777, readdirSync(pasta)]).toEqual([0o600, ['passagem.json']]);
+  expect(receber(segunda)).toEqual(['t1', 't2']);
+  segunda.noAr.shift();
+  expect(receber(segunda)).toEqual(['t2']);
+
+  // Duas trocas seguidas: a do meio leva adiante o que nem chegou a ler, e não deixa para trás o que acabou.
+  subir().salvarPassagem();
+  expect(receber(subir())).toEqual(['t1', 't2']);
+  segunda.noAr.pop();
+  segunda.salvarPassagem();
+  expect(readdirSync(pasta)).toEqual([]);
+
+  const comIdade = (ms: number) => `{"em":${relogio + 2001 - ms},"transmissoes":[{"id":"t3"}]}`;
+  for (const [conteudo, chega] of [
+    [comIdade(299_999), true],
+    [comIdade(300_000), false],
+    ['{', false],
+    ['null', false],
+    [`{"em":${relogio},"transmissoes":{}}`, false],
+    [`{"em":${relogio},"transmissoes":[null]}`, false],
+  ] as const) {
+    writeFileSync(arquivo, conteudo);
+    expect(receber(subir()).length > 0, conteudo).toBe(chega);
   }
-  rmSync(pasta, { recursive: true });
+});
+
+test('quem assistia ouve que acabou quando o dono não volta da troca de versão, e ela não volta mais', async () => {
+  const tr = await subirTempoReal();
+  onTestFinished(() => tr.fechar());
+  const sala = tr.criarSala('ana', 'bia', 'caio');
+  const [ana, bia, caio] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('caio')];
+  const deixada = { id: 't', salaId: sala.id, canalId: sala.voz, usuarioId: 'ana', tokenRetomada: 'x' };
+  const passagem = { em: Date.now(), transmissoes: [{ ...deixada, espectadores: ['bia'] }] };
+  writeFileSync(join(tr.pasta, 'passagem.json'), JSON.stringify(passagem));
+  tr.tempoReal.coletar();
+  tr.avancar(45_000);
+  tr.tempoReal.coletar();
+  expect(await bia.nomes()).not.toContain('stream:encerrada');
+  tr.avancar(2001);
+  tr.tempoReal.coletar();
+  expect([await bia.ouviuDe('stream:encerrada'), await caio.ouviuDe('stream:encerrada')]).toEqual([[{ id: 't' }], []]);
+  tr.avancar(2001);
+  expect(await ana.pedir('stream:retomar', { id: 't', tokenRetomada: 'x' })).toMatchObject({
+    erro: 'Transmissão não encontrada.',
+  });
 });

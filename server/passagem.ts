@@ -10,7 +10,7 @@ const LEITURA_VALE_MS = 2000;
 
 interface Opcoes {
   dbPath: string;
-  transmissoes: Pick<Transmissoes, 'exportar'>;
+  transmissoes: Pick<Transmissoes, 'exportar' | 'importar'>;
   log: Log;
   agora?: () => number;
 }
@@ -21,29 +21,45 @@ interface Opcoes {
  */
 export function criarPassagem({ dbPath, transmissoes, log, agora = Date.now }: Opcoes) {
   const arquivo = dbPath === ':memory:' ? null : join(dirname(dbPath), 'passagem.json');
-  let lidas = new Map<unknown, Record<string, unknown>>();
+  /** Cada uma entra uma vez só: a que acabou depois disso não pode voltar numa leitura seguinte. */
+  const recebidas = new Set<unknown>();
   let lidaEm = Number.NEGATIVE_INFINITY;
 
-  function ler(): typeof lidas {
+  function ler(): Record<string, unknown>[] {
     try {
       const passagem: unknown = JSON.parse(readFileSync(arquivo ?? '', 'utf8'));
-      if (!ehRegistro(passagem) || !(agora() - Number(passagem.em) < PASSAGEM_VALE_MS)) return new Map();
-      const guardadas = Array.isArray(passagem.transmissoes) ? passagem.transmissoes.filter(ehRegistro) : [];
-      return new Map(guardadas.map((transmissao) => [transmissao.id, transmissao]));
+      if (!ehRegistro(passagem) || !(agora() - Number(passagem.em) < PASSAGEM_VALE_MS)) return [];
+      return Array.isArray(passagem.transmissoes) ? passagem.transmissoes.filter(ehRegistro) : [];
     } catch {
       // Sem arquivo, ou com um que não se entende, não há o que herdar.
-      return new Map();
+      return [];
+    }
+  }
+
+  function receber(): void {
+    lidaEm = agora();
+    for (const transmissao of ler()) {
+      if (recebidas.has(transmissao.id)) continue;
+      recebidas.add(transmissao.id);
+      transmissoes.importar(transmissao);
     }
   }
 
   return {
     salvarPassagem(): void {
+      if (!arquivo) return;
+      // Numa segunda troca logo depois da primeira, vão também as que ainda esperavam pelo dono.
+      receber();
       const vivas = transmissoes.exportar();
-      if (!arquivo || vivas.length === 0) return;
       const provisorio = `${arquivo}.tmp`;
       try {
         // As permissões só valem para um arquivo novo, e este leva chaves.
         rmSync(provisorio, { force: true });
+        if (vivas.length === 0) {
+          // Um arquivo da troca anterior traria de volta as que já acabaram.
+          rmSync(arquivo, { force: true });
+          return;
+        }
         writeFileSync(provisorio, JSON.stringify({ em: agora(), transmissoes: vivas }), { mode: 0o600 });
         renameSync(provisorio, arquivo);
         log('info', 'passagem gravada', { transmissoes: vivas.length });
@@ -52,17 +68,9 @@ export function criarPassagem({ dbPath, transmissoes, log, agora = Date.now }: O
       }
     },
 
-    /** Cada transmissão é entregue uma vez por leitura, e só à conta que a fazia. */
-    herdarTransmissao(id: string, usuarioId: string): unknown {
-      if (!arquivo) return undefined;
-      if (agora() - lidaEm > LEITURA_VALE_MS) {
-        lidas = ler();
-        lidaEm = agora();
-      }
-      const transmissao = lidas.get(id);
-      if (transmissao?.usuarioId !== usuarioId) return undefined;
-      lidas.delete(id);
-      return transmissao;
+    /** Traz as transmissões que a versão anterior deixou: elas esperam aqui pelo dono, como depois de uma queda. */
+    receberPassagem(): void {
+      if (arquivo && agora() - lidaEm > LEITURA_VALE_MS) receber();
     },
   };
 }

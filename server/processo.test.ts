@@ -1,7 +1,12 @@
-import { Agent, get } from 'node:http';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { Agent, get, request } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
-import { expect, test } from 'vitest';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { abrir } from '../shared/db/index.ts';
 import { subirServidor } from '../testes/servidor.ts';
+import { criarPessoa, criarSala } from '../testes/tempo-real.ts';
 
 test('uma porta tomada ou um banco que não abre terminam o processo com status 1', async () => {
   const dono = await subirServidor();
@@ -39,4 +44,49 @@ test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segu
   expect(await servidor.fim).toBe(0);
   expect(performance.now() - inicio).toBeLessThan(4000);
   expect(servidor.log().match(/encerrando/g)).toHaveLength(1);
+});
+
+/** Um servidor com a sala de ana, e uma pasta que sobrevive a ele. */
+async function subirComSala() {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-processo-'));
+  const DB_PATH = join(pasta, 'q.db');
+  const subir = () => subirServidor({ DB_PATH });
+  const servidor = await subir();
+  const db = abrir(DB_PATH);
+  onTestFinished(() => {
+    db.close();
+    rmSync(pasta, { recursive: true });
+  });
+  const headers = { authorization: `Bearer ${criarPessoa(db, 'ana')}`, 'x-quorbel': '1' };
+  return { pasta, subir, servidor, db, headers, sala: criarSala(db, 'ana') };
+}
+
+test('uma exclusão cortada por uma queda termina na próxima subida', async () => {
+  const { subir, servidor, db, headers, sala } = await subirComSala();
+  db.prepare(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+     INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT ?, ?, 'ana', 'bom dia ' || i, i FROM n`,
+  ).run(sala.id, sala.texto);
+  const restam = () => db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens').get()?.n;
+  fetch(`${servidor.url}/api/salas/${sala.id}`, { method: 'DELETE', headers }).catch(() => {});
+  await expect.poll(restam, { interval: 1, timeout: 10_000 }).toBeLessThan(10_000);
+  servidor.processo.kill('SIGKILL');
+  await servidor.fim;
+  expect(restam()).toBeGreaterThan(0);
+  const seguinte = await subir();
+  await expect.poll(() => [restam(), db.prepare('SELECT id FROM salas').all()], { timeout: 10_000 }).toEqual([0, []]);
+  await seguinte.parar();
+});
+
+test('uma saída forçada leva o envio que ainda chegava', async () => {
+  const { pasta, servidor, headers, sala } = await subirComSala();
+  const envio = request(`${servidor.url}/api/salas/${sala.id}/anexos`, { method: 'POST', headers });
+  envio.on('error', () => {});
+  envio.write('metade');
+  const chegando = () => readdirSync(join(pasta, 'anexos', '.tmp'));
+  await expect.poll(chegando).toHaveLength(1);
+  servidor.processo.kill('SIGTERM');
+  expect(await servidor.fim).toBe(0);
+  expect(servidor.log()).toContain('encerramento forçado após timeout');
+  expect(chegando()).toEqual([]);
 });

@@ -1,21 +1,23 @@
 import type { Server as ServidorHttp } from 'node:http';
 import { createRequire } from 'node:module';
 import { Server } from 'socket.io';
-import { type Configuracao, isAllowedOrigin } from '../shared/config.ts';
+import type { Configuracao } from '../shared/config.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
+import { podeUsarCookie } from './origem.ts';
 
 const ESPERA_DO_REDIS_MS = 5000;
 
 /** O servidor de tempo real, sobre o mesmo servidor HTTP. */
-export function criarTempoReal(server: ServidorHttp, { socketPath, allowedOrigins, limits }: Configuracao): Server {
+export function criarTempoReal(server: ServidorHttp, config: Configuracao): Server {
   return new Server(server, {
-    path: socketPath,
-    maxHttpBufferSize: limits.maxSignalBytes,
+    path: config.socketPath,
+    maxHttpBufferSize: config.limits.maxSignalBytes,
     pingInterval: 20_000,
     pingTimeout: 25_000,
-    cors: { origin: (origin, pronto) => pronto(null, isAllowedOrigin(origin, allowedOrigins)), credentials: true },
-    // As regras de origem do navegador não valem para WebSocket; este é o ponto por onde passam os dois transportes.
-    allowRequest: ({ headers }, pronto) => pronto(null, isAllowedOrigin(headers.origin, allowedOrigins)),
+    // A página do aplicativo vem de outra origem, com o próprio token: o cookie é que não vai com qualquer uma.
+    cors: ({ headers }, pronto) => pronto(null, { origin: true, credentials: podeUsarCookie(headers, config) }),
+    // Em JSONP a resposta é um programa, que qualquer site carrega com o cookie, sem `Origin`, e lê.
+    allowRequest: ({ url = '' }, pronto) => pronto(null, !new URL(url, 'http://x').searchParams.has('j')),
   });
 }
 

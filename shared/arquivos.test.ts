@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { criarCenario, dizer } from '../testes/cenario.ts';
 import { Anexos, COTA_CHEIA, LIMITES, limparNome, normalizarTipo, resolverTipo } from './anexos/index.ts';
@@ -27,6 +36,24 @@ test('nenhum caminho guardado sai da pasta, nem para uma vizinha de nome parecid
   pasta.removerPasta('');
   pasta.removerPasta('../midia-de-outro');
   expect([existsSync(join(raiz, 'midia')), existsSync(join(raiz, 'midia-de-outro'))]).toEqual([true, true]);
+});
+
+test('uma versão nova que sobe não toca nos envios da antiga, e quem sai leva só os seus', () => {
+  const tmp = join(raiz, '.tmp');
+  const agora = Date.now() / 1000;
+  const deixar = (caminho: string, segundosAtras: number) => {
+    writeFileSync(caminho, 'metade');
+    utimesSync(caminho, agora, agora - segundosAtras);
+  };
+  const pasta = new Anexos(criarCenario().db, { raiz }).pasta;
+  const meu = pasta.temporario();
+  deixar(meu, 590);
+  deixar(join(tmp, 'versão antiga'), 590);
+  deixar(join(tmp, 'de uma queda'), 610);
+  new Anexos(criarCenario().db, { raiz });
+  expect(readdirSync(tmp).sort()).toEqual([basename(meu), 'versão antiga']);
+  pasta.largarTemporarios();
+  expect(readdirSync(tmp)).toEqual(['versão antiga']);
 });
 
 test('o tipo de um anexo é o que os bytes provam, seja qual for o nome', () => {
@@ -134,6 +161,17 @@ test('num servidor com muitos arquivos a limpeza passa por todos, um pouco de ca
   // E recomeça: uma mensagem apagada depois solta o arquivo dela.
   db.exec("DELETE FROM mensagens WHERE anexo_id = 'a2'");
   expect(limpar()).toEqual([1, 0, 0]);
+});
+
+test('milhares de arquivos vencidos no mesmo dia saem algumas centenas de cada vez', () => {
+  const { db } = criarCenario();
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 450)
+    INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
+    SELECT 'a' || i, 's', 'dona', 'a', 'text/plain', 1, 's/a' || i || '.txt', 0 FROM n`);
+  const anexos = new Anexos(db, { raiz });
+  const vezes = (fazer: () => number) => Array.from({ length: 4 }, fazer);
+  expect(vezes(() => anexos.expirarVencidos())).toEqual([200, 200, 50, 0]);
+  expect(vezes(() => anexos.limparOrfaos())).toEqual([200, 200, 50, 0]);
 });
 
 test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a antiga embora', () => {

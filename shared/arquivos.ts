@@ -1,8 +1,25 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve, sep } from 'node:path';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 
 const PASTA_TMP = '.tmp';
+const TEMPORARIO_PARADO_MS = 600_000;
+/** O começo do nome dos temporários deste processo: na mesma pasta recebe, por um tempo, outra versão do servidor. */
+const DESTE_PROCESSO = randomBytes(4).toString('hex');
+
+export const DISCO_CHEIO = 'O servidor está sem espaço para guardar arquivos agora. Tente mais tarde.';
 
 /** O nome de um arquivo guardado: nada que uma pessoa escreva chega ao disco. */
 export const nomeAoAcaso = (bytes: number): string => randomBytes(bytes).toString('base64url');
@@ -12,10 +29,12 @@ export class Pasta {
   readonly raiz: string;
   /** O que dizer de um caminho que sai da pasta. */
   private readonly fora: string;
+  private readonly reservaBytes: number;
 
-  constructor(raiz: string, fora: string) {
+  constructor(raiz: string, fora: string, reservaBytes = 0) {
     this.raiz = resolve(raiz);
     this.fora = fora;
+    this.reservaBytes = reservaBytes;
     mkdirSync(this.raiz, { recursive: true });
   }
 
@@ -52,23 +71,44 @@ export class Pasta {
     }
   }
 
-  removerPasta(nome: string): void {
+  async removerPasta(nome: string): Promise<void> {
     try {
-      rmSync(this.caminho(nome), { recursive: true, force: true });
+      await rm(this.caminho(nome), { recursive: true, force: true });
     } catch {
       // O mesmo que em `remover`.
     }
   }
 
-  /** Um envio cortado por uma reinicialização não deixa nada para trás. */
-  esvaziarTemporarios(): void {
-    rmSync(join(this.raiz, PASTA_TMP), { recursive: true, force: true });
-    mkdirSync(join(this.raiz, PASTA_TMP));
+  /** O banco mora no mesmo disco: a reserva é dele, para que um disco cheio recuse arquivos e nunca mensagens. */
+  cabe(bytes: number): boolean {
+    const { bavail, bsize } = statfsSync(this.raiz);
+    return bavail * bsize - bytes > this.reservaBytes;
   }
 
   /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele. */
   temporario(): string {
-    return join(this.raiz, PASTA_TMP, randomBytes(12).toString('hex'));
+    return join(this.raiz, PASTA_TMP, DESTE_PROCESSO + randomBytes(8).toString('hex'));
+  }
+
+  /** O que uma queda deixou pela metade. Só sai o que parou: a versão anterior ainda pode estar recebendo ao lado. */
+  limparTemporarios(): void {
+    mkdirSync(join(this.raiz, PASTA_TMP), { recursive: true });
+    const limite = Date.now() - TEMPORARIO_PARADO_MS;
+    this.removerTemporarios((caminho) => (statSync(caminho, { throwIfNoEntry: false })?.mtimeMs ?? limite) < limite);
+  }
+
+  /** Para quem sai sem esperar pelos envios que recebia: ninguém mais pode continuá-los. */
+  largarTemporarios(): void {
+    this.removerTemporarios((caminho) => basename(caminho).startsWith(DESTE_PROCESSO));
+  }
+
+  private removerTemporarios(sai: (caminho: string) => boolean): void {
+    // Alguém pode ter levado a pasta de dados embora com o servidor no ar.
+    if (!existsSync(join(this.raiz, PASTA_TMP))) return;
+    for (const nome of readdirSync(join(this.raiz, PASTA_TMP))) {
+      const relativo = join(PASTA_TMP, nome);
+      if (sai(this.caminho(relativo))) this.remover(relativo);
+    }
   }
 }
 

@@ -46,6 +46,8 @@ export function loadConfig(env: Ambiente = process.env) {
     port: inteiro('PORT', 3000),
     host: texto('HOST', '0.0.0.0'),
     dbPath: texto('DB_PATH', './dados/quorbel.db'),
+    /** O que os arquivos deixam livre no disco para o banco. */
+    reservaBytes: inteiro('RESERVA_DISCO_MB', 512) * 1024 ** 2,
     nodeEnv: texto('NODE_ENV', 'development'),
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),
@@ -70,6 +72,8 @@ export function loadConfig(env: Ambiente = process.env) {
       escritaPerSec: taxa('ESCRITA_PER_SEC', 2),
       chatBurst: inteiro('CHAT_BURST', 12),
       chatPerSec: taxa('CHAT_PER_SEC', 1.5),
+      eventosBurst: inteiro('EVENTOS_BURST', 300),
+      eventosPerSec: taxa('EVENTOS_PER_SEC', 20),
       signalBurst: inteiro('SIGNAL_BURST', 400),
       signalPerSec: taxa('SIGNAL_PER_SEC', 100),
       maxSignalBytes: inteiro('MAX_SIGNAL_BYTES', 65_536),
@@ -104,7 +108,7 @@ export function loadConfig(env: Ambiente = process.env) {
 
 export type Configuracao = ReturnType<typeof loadConfig>;
 
-/** Que origens de navegador podem falar com o tempo real. Quem não é navegador não manda origem. */
+/** Que origens de navegador podem ler a lista ICE. Quem não é navegador não manda origem. */
 export function isAllowedOrigin(origin: string | null | undefined, allowed: readonly string[] = []): boolean {
   return !origin || allowed.length === 0 || allowed.includes('*') || allowed.includes(origin);
 }

@@ -6,7 +6,7 @@ import { Salas } from './salas/index.ts';
 
 const DIA = 86_400_000;
 
-test('o resumo junta contas, downloads e a história de quem esteve online', () => {
+test('o resumo junta contas, downloads e a história de quem esteve online', async () => {
   const db = abrir(':memory:');
   let agora = 100 * DIA;
   const aoVivo: AoVivo = { online: 7, emVoz: 2, transmissoes: 1 };
@@ -14,7 +14,7 @@ test('o resumo junta contas, downloads e a história de quem esteve online', () 
   const contas = new Contas(db, { now: () => agora });
   for (const [numero, quando] of [100 * DIA - 60_000, 100 * DIA, 71 * DIA, 71 * DIA - 1].entries()) {
     agora = quando;
-    contas.criarUsuario({ email: `a${numero}@x.test`, usuario: 'Ana', senha: '12345678' });
+    await contas.criarUsuario({ email: `a${numero}@x.test`, usuario: 'Ana', senha: '12345678' });
   }
   agora = 100 * DIA + 3_600_000;
   estatisticas.amostrar();
@@ -33,7 +33,7 @@ test('o resumo junta contas, downloads e a história de quem esteve online', () 
   expect(estatisticas.resumo()).toMatchObject({ downloads: 1, atualizadoEm: agora });
 });
 
-test('a história guarda o maior valor de cada trecho, e só as mensagens de um dia contam', () => {
+test('a história guarda o maior valor de cada trecho, e só as mensagens de um dia contam', async () => {
   const db = abrir(':memory:');
   const MINUTO = 60_000;
   let agora = 60 * DIA;
@@ -47,7 +47,7 @@ test('a história guarda o maior valor de cada trecho, e só as mensagens de um 
   amostrar(60 * DIA, 50);
   for (const [minutos, quantos] of [4, 9, 2, 5].entries()) amostrar(100 * DIA + (minutos * 5 + 1) * MINUTO, quantos);
 
-  const ana = new Contas(db).criarUsuario({ email: 'a@x.test', usuario: 'Ana', senha: '12345678' });
+  const ana = await new Contas(db).criarUsuario({ email: 'a@x.test', usuario: 'Ana', senha: '12345678' });
   if (!ana.ok) throw new Error(ana.erro);
   const turma = new Salas(db).criar(ana.usuario.id, { nome: 'Turma' });
   if (!turma.ok) throw new Error(turma.erro);

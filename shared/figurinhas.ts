@@ -1,4 +1,5 @@
 import {
+  DISCO_CHEIO,
   extensaoDe,
   JPEG,
   nomeAoAcaso,
@@ -68,10 +69,13 @@ export class Figurinhas {
   private readonly now: () => number;
   private readonly pasta: Pasta;
 
-  constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
+  constructor(
+    db: Banco,
+    { raiz, now = Date.now, reservaBytes }: { raiz: string; now?: () => number; reservaBytes?: number },
+  ) {
     this.db = db;
     this.now = now;
-    this.pasta = new Pasta(raiz, 'caminho de figurinha fora da raiz');
+    this.pasta = new Pasta(raiz, 'caminho de figurinha fora da raiz', reservaBytes);
   }
 
   static publico({ id, nome, tipo }: LinhaDeFigurinha): Figurinha {
@@ -101,6 +105,7 @@ export class Figurinhas {
     if (!temAssinatura(conhecido, conteudo)) {
       return falha('O conteúdo do arquivo não corresponde a uma imagem válida.');
     }
+    if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
     const daSala = this.db
       .prepare<{ total: number; iguais: number }>(
         'SELECT count(*) AS total, ifnull(sum(lower(nome) = lower(?)), 0) AS iguais FROM figurinhas WHERE sala_id = ?',
@@ -150,7 +155,7 @@ export class Figurinhas {
     return this.pasta.caminho(arquivo);
   }
 
-  apagarDaSala(salaId: string): void {
-    this.pasta.removerPasta(salaId);
+  apagarDaSala(salaId: string): Promise<void> {
+    return this.pasta.removerPasta(salaId);
   }
 }

@@ -7,8 +7,8 @@ import * as fundador from './fundador.ts';
 const db = abrir(':memory:');
 const contas = new Contas(db);
 
-function criar(email: string): string {
-  const criada = contas.criarUsuario({ email, usuario: 'Chefe', senha: '12345678' });
+async function criar(email: string): Promise<string> {
+  const criada = await contas.criarUsuario({ email, usuario: 'Chefe', senha: '12345678' });
   if (!criada.ok) throw new Error(criada.erro);
   return criada.usuario.id;
 }
@@ -22,12 +22,12 @@ function avisos(): number {
 
 afterEach(() => fundador.configurar({ db }));
 
-test('a conta do fundador vale desde que nasce, e até lá o começo avisa', () => {
+test('a conta do fundador vale desde que nasce, e até lá o começo avisa', async () => {
   fundador.configurar({ db, email: ' Chefe@X.test ' });
   expect([fundador.id(), fundador.eh(''), fundador.eh(undefined), avisos()]).toEqual([null, false, false, 1]);
 
-  const chefe = criar(' CHEFE@x.test');
-  expect([fundador.eh(chefe), fundador.eh(criar('outra@x.test')), avisos()]).toEqual([true, false, 0]);
+  const chefe = await criar(' CHEFE@x.test');
+  expect([fundador.eh(chefe), fundador.eh(await criar('outra@x.test')), avisos()]).toEqual([true, false, 0]);
 
   fundador.configurar({ db, email: 'nova@x.test' });
   expect(fundador.eh(chefe)).toBe(false);

@@ -46,10 +46,6 @@ export class TokenBucket {
     return { allowed: false, retryAfterMs: Math.ceil(((cost - balde.tokens) / this.refillPerSec) * 1000) };
   }
 
-  forget(key: string): void {
-    this.buckets.delete(key);
-  }
-
   /** Esquece as chaves paradas. A que ainda não estaria cheia fica: esquecê-la seria perdoá-la. */
   sweep(): void {
     const agora = this.now();

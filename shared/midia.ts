@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import {
+  DISCO_CHEIO,
   extensaoDe,
   GIF,
   JPEG,
@@ -47,13 +48,13 @@ function conferir(tipoBruto: unknown, cabeca: Buffer): Resultado<{ tipo: string;
  * guarda o caminho e decide quem pode trocá-lo.
  */
 export class Midia {
-  private readonly pasta: Pasta;
+  readonly pasta: Pasta;
 
-  constructor({ raiz }: { raiz: string }) {
+  constructor({ raiz, reservaBytes }: { raiz: string; reservaBytes?: number }) {
     if (!raiz) throw new Error('raiz é obrigatória');
-    this.pasta = new Pasta(raiz, 'caminho de mídia fora da raiz');
+    this.pasta = new Pasta(raiz, 'caminho de mídia fora da raiz', reservaBytes);
     for (const nome of PASTAS) mkdirSync(this.pasta.caminho(nome), { recursive: true });
-    this.pasta.esvaziarTemporarios();
+    this.pasta.limparTemporarios();
   }
 
   get raiz(): string {
@@ -75,6 +76,7 @@ export class Midia {
     if (conteudo.length > limite) return falha(`Imagem grande demais (máximo ${limite / MIB} MB).`);
     const conferido = conferir(tipoBruto, conteudo);
     if (!conferido.ok) return conferido;
+    if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
     const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
     this.pasta.gravar(caminho, conteudo);
     if (anterior) this.remover(anterior);

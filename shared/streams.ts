@@ -277,7 +277,7 @@ export class Transmissoes {
       return {
         ...publica,
         tokenRetomada: transmissao.tokenRetomada,
-        espectadores: [...new Set(transmissao.espectadores.values())],
+        espectadores: [...new Set([...transmissao.espectadores.values(), ...transmissao.aReligar])],
       };
     });
   }

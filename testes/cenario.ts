@@ -2,6 +2,7 @@ import type { Papel } from '../shared/client/protocolo/registros.ts';
 import type { Resultado } from '../shared/client/protocolo/resultado.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Exclusoes } from '../shared/exclusoes.ts';
 import { Salas } from '../shared/salas/index.ts';
 
 /** O texto da recusa, ou o campo pedido da resposta aceita. */
@@ -11,6 +12,16 @@ export function dizer<T extends object, C extends keyof T>(resultado: Resultado<
 
 /** `true`, ou o texto da recusa. */
 export const aceita = (resultado: Resultado): true | string => resultado.ok || resultado.erro;
+
+/** Espera sair do banco o que foi excluído; estes bancos não têm arquivos. */
+export function apagarExcluidos(db: Banco): Promise<void> {
+  const semArquivos = { apagarDe: () => 0, apagarDaSala: async () => {}, remover: () => {} };
+  const servicos = { anexos: semArquivos, figurinhas: semArquivos, midia: semArquivos };
+  const log = (_nivel: string, falha: string) => {
+    throw new Error(falha);
+  };
+  return new Exclusoes(db, { ...servicos, log }).continuar();
+}
 
 /** Passa a contar as consultas feitas neste banco. */
 export function contarConsultas(db: Banco): () => number {

@@ -9,6 +9,10 @@ export async function abrirPessoa(browser: Browser, raiz: string, nome: string, 
   page.on('pageerror', (erro) => {
     throw erro;
   });
+  // O que a política da página barra não é um erro dela: só o console conta.
+  page.on('console', (linha) => {
+    if (linha.text().includes('Content Security Policy')) throw new Error(linha.text());
+  });
   const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
     data: {
       usuario: nome,

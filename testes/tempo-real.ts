@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io as ligarCliente, type Socket } from 'socket.io-client';
+import { criarPassagem } from '../server/passagem.ts';
 import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
@@ -100,7 +101,7 @@ export function criarSala(db: Banco, ...pessoas: string[]) {
 export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   let relogio = Date.now();
   const agora = () => relogio;
-  const config = loadConfig({ CHAT_BURST: '1000', ...ambiente });
+  const config = loadConfig({ CHAT_BURST: '1000', EVENTOS_BURST: '100000', ...ambiente });
   const db = abrir(':memory:');
   const contas = new Contas(db);
   const linhas: string[] = [];
@@ -123,7 +124,8 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
 
   const http = createServer();
   const io = criarTempoReal(http, config);
-  const tempoReal = montarSocket({ ...servicos, herdarTransmissao: () => undefined, io, config, log, agora });
+  const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
+  const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 
@@ -137,6 +139,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
 
   return {
     porta: port,
+    pasta,
     db,
     io,
     ...servicos,

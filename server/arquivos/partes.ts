@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { appendFileSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import type { Request } from 'express';
+import { DISCO_CHEIO } from '../../shared/arquivos.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Limites } from '../rotas/limites.ts';
 import { type Resposta, recusar } from '../rotas/resposta.ts';
@@ -25,6 +26,8 @@ export interface Destino {
   temporario: () => string;
   limite?: number;
   grandeDemais?: string;
+  /** Se o disco ainda recebe mais estes bytes. */
+  cabe: (bytes: number) => boolean;
   /** Por que um envio novo não pode começar. */
   recusa?: string | null;
   /** Fica com o arquivo inteiro e responde por ele. */
@@ -65,7 +68,7 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
     return id;
   }
 
-  /** Outra versão do servidor, ao subir, pode ter esvaziado a pasta no meio do envio. */
+  /** Alguém pode ter esvaziado a pasta no meio do envio. */
   function estaInteiro({ temporario, bytes }: Envio): boolean {
     return (statSync(temporario, { throwIfNoEntry: false })?.size ?? 0) === bytes;
   }
@@ -87,10 +90,11 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
       if (Number(req.get('x-posicao') ?? 0) !== envio.bytes) {
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
-      const { limite = Number.POSITIVE_INFINITY, grandeDemais, concluir } = destino;
+      const { limite = Number.POSITIVE_INFINITY, grandeDemais, cabe, concluir } = destino;
       if (envio.bytes + parte.length > limite) {
         return desistir(413, grandeDemais ?? `Arquivo grande demais (máximo ${limite / MIB} MB).`);
       }
+      if (!cabe(parte.length)) return desistir(507, DISCO_CHEIO);
       if (!estaInteiro(envio)) {
         descartar(id);
         return perdido();

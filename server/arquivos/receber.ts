@@ -1,8 +1,11 @@
 import { open, rm, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import express, { type Request, type Response } from 'express';
 
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
 export const PARTE_MAX = 768 * 1024;
+/** De quantos em quantos bytes recebidos se olha se o disco ainda tem lugar. */
+const CONFERIR_O_DISCO = 1024 ** 2;
 /** Quanto esperar que o cliente leia uma recusa enquanto ainda manda o arquivo. */
 const LEITURA_DA_RECUSA_MS = 3000;
 
@@ -16,17 +19,29 @@ export function lerCorpo(req: Request, res: Response, limite: number): Promise<B
   });
 }
 
-/** Como terminou um envio: no disco, grande demais, ou abandonado por quem mandava. */
-type Fim = 'inteiro' | 'grande' | 'abandonado';
+interface Lugar {
+  caminho: string;
+  limite: number;
+  /** Se o disco ainda recebe mais estes bytes. */
+  cabe: (bytes: number) => boolean;
+}
 
-async function levarAoDisco(req: Request, caminho: string, limite: number): Promise<Fim> {
+/** Como terminou um envio: no disco, grande demais, sem lugar no disco, ou abandonado por quem mandava. */
+type Fim = 'inteiro' | 'grande' | 'disco cheio' | 'abandonado';
+
+async function levarAoDisco(req: Request, { caminho, limite, cabe }: Lugar): Promise<Fim> {
   let bytes = 0;
+  let conferidos = 0;
   const arquivo = await open(caminho, 'w');
   try {
     // Uma recusa ainda precisa da conexão: parar de ler não pode fechá-la.
     for await (const parte of req.iterator({ destroyOnReturn: false })) {
       bytes += parte.length;
       if (bytes > limite) return 'grande';
+      if (bytes > conferidos) {
+        if (!cabe(parte.length)) return 'disco cheio';
+        conferidos = bytes + CONFERIR_O_DISCO;
+      }
       await arquivo.write(parte);
     }
   } catch (erro) {
@@ -35,19 +50,19 @@ async function levarAoDisco(req: Request, caminho: string, limite: number): Prom
   } finally {
     await arquivo.close();
   }
-  // Um disco que enche grava só o começo de um pedaço, sem erro; e outra versão do servidor, ao subir, esvazia a pasta.
+  // Um disco que enche grava só o começo de um pedaço, sem erro; e alguém pode ter apagado o arquivo.
   if ((await stat(caminho)).size !== bytes) throw new Error('o arquivo não chegou inteiro ao disco');
   return 'inteiro';
 }
 
 /** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá. */
-export async function receberInteiro(req: Request, caminho: string, limite: number): Promise<Fim> {
+export async function receberInteiro(req: Request, lugar: Lugar): Promise<Fim> {
   let fim: Fim | undefined;
   try {
-    fim = await levarAoDisco(req, caminho, limite);
+    fim = await levarAoDisco(req, lugar);
     return fim;
   } finally {
-    if (fim !== 'inteiro') await rm(caminho, { force: true });
+    if (fim !== 'inteiro') await rm(lugar.caminho, { force: true });
   }
 }
 
@@ -55,7 +70,7 @@ export async function receberInteiro(req: Request, caminho: string, limite: numb
  * Recusa um envio que ainda está chegando. Fechar na hora perderia a resposta: o cliente veria só uma conexão
  * caída.
  */
-export function recusarNoMeio(req: Request, res: Response, status: number, erro: string): void {
+export function recusarNoMeio(req: IncomingMessage, res: ServerResponse, status: number, erro: string): void {
   if (res.headersSent || res.destroyed) return;
   const corpo = JSON.stringify({ erro });
   res.writeHead(status, {

@@ -114,6 +114,7 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
   );
   expect(await noApoio.pedir('chat:enviar', naConversa)).toMatchObject({ erro: 'Sala não encontrada.' });
   expect((await eva.pedir('GET', '/amigos')).corpo.enviados).toEqual([]);
+  await expect.poll(() => api.contas.buscarUsuario(usuario.id)).toBeUndefined();
   expect(existsSync(join(api.pasta, 'anexos', sala.id))).toBe(false);
   expect(readdirSync(join(api.pasta, 'anexos', '.tmp'))).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { Request } from 'express';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import { DISCO_CHEIO } from '../../shared/arquivos.ts';
 import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
@@ -19,6 +20,7 @@ function nomeDoArquivo(req: Request): string {
 /** Os arquivos do chat: mandar, inteiros ou em partes, e buscar de volta. */
 export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, log }: Contexto): void {
   const { daConta, naSala } = quadro;
+  const cabe = (bytes: number) => anexos.pasta.cabe(bytes);
 
   const naoGuardei = (erro: unknown): string => {
     log('error', 'falha ao gravar anexo', { err: mensagemDe(erro) });
@@ -46,6 +48,7 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
       temporario: () => anexos.temporario(),
       limite: anexos.espacoLivre(sala.id),
       grandeDemais: COTA_CHEIA,
+      cabe,
       concluir: (temporario) => adotar(req, sala.id, conta.id, temporario),
     });
     // Quem junta as partes não sabe o que elas formam.
@@ -55,14 +58,18 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
   naSala.post('/salas/:salaId/anexos', async ({ conta, sala, req, res }) => {
     const cheio = limites.upload(conta.id);
     if (cheio) return cheio;
-    const livre = anexos.espacoLivre(sala.id);
+    const limite = anexos.espacoLivre(sala.id);
     const recusarCheia = () => recusarNoMeio(req, res, 413, COTA_CHEIA);
-    if (Number(req.get('content-length') ?? 0) > livre) return recusarCheia();
-    const temporario = anexos.temporario();
+    const recusarSemDisco = () => recusarNoMeio(req, res, 507, DISCO_CHEIO);
+    const anunciados = Number(req.get('content-length') ?? 0);
+    if (anunciados > limite) return recusarCheia();
+    if (!cabe(anunciados)) return recusarSemDisco();
+    const caminho = anexos.temporario();
     try {
-      const fim = await receberInteiro(req, temporario, livre);
-      if (fim === 'inteiro') return adotar(req, sala.id, conta.id, temporario);
-      return fim === 'grande' ? recusarCheia() : undefined;
+      const fim = await receberInteiro(req, { caminho, limite, cabe });
+      if (fim === 'inteiro') return adotar(req, sala.id, conta.id, caminho);
+      if (fim === 'grande') return recusarCheia();
+      return fim === 'disco cheio' ? recusarSemDisco() : undefined;
     } catch (erro) {
       return recusarNoMeio(req, res, 500, naoGuardei(erro));
     }

@@ -94,7 +94,7 @@ test('em partes, cada uma na sua vez e até o fim', async () => {
   expect((await mandar('x', { 'x-envio': foraDeOrdem })).status).toBe(409);
   expect((await mandar('x', { 'x-envio': foraDeOrdem, 'x-posicao': '2' })).status).toBe(404);
 
-  // Outra versão do servidor esvaziou a pasta no meio: nunca um arquivo cortado com resposta de sucesso.
+  // Alguém esvaziou a pasta no meio: nunca um arquivo cortado com resposta de sucesso.
   const cortado = await abrir();
   for (const nome of temporarios()) truncateSync(join(api.pasta, 'anexos', '.tmp', nome));
   const perdido = await mandar('cd', { 'x-envio': cortado, 'x-posicao': '2', 'x-final': '1' });

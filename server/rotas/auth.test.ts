@@ -109,6 +109,30 @@ test('uma conta banida não entra, nem com a sessão que já tinha; suspensa só
   expect(await situacao('conta')).toEqual(['banida', 'banida']);
 });
 
+test('trocar de endereço dentro da mesma casa não dá mais tentativas', async () => {
+  const apertada = await subirApi({ LOGIN_BURST: '2', LOGIN_PER_SEC: '0' });
+  const tentar = async (de: string) => {
+    const headers = { 'content-type': 'application/json', 'x-forwarded-for': de };
+    return (await fetch(`${apertada.url}/api/auth/entrar`, { method: 'POST', headers, body: '{}' })).status;
+  };
+  const status = [];
+  for (const final of ['::1', ':ffff::1', '::3', ':0:0:0:4']) status.push(await tentar(`2001:db8:0:1${final}`));
+  for (const de of ['2001:db8:0:2::1', '::ffff:10.0.0.1', '10.0.0.1', '10.0.0.1', '10.0.0.2'])
+    status.push(await tentar(de));
+  await apertada.fechar();
+  expect(status).toEqual([401, 401, 429, 429, 401, 401, 401, 429, 401]);
+});
+
+test('um cache no caminho não guarda a resposta de ninguém; o navegador da pessoa ainda a reaproveita', async () => {
+  const ivo = api.pessoa('ivo');
+  const eu = await ivo.pedir('GET', '/auth/eu');
+  expect([eu.status, eu.headers.get('cache-control')]).toEqual([200, 'private, no-cache']);
+  const conhecida = { 'if-none-match': eu.headers.get('etag') ?? '', 'cache-control': 'max-age=0' };
+  const deNovo = await ivo.pedir('GET', '/auth/eu', undefined, conhecida);
+  expect([deNovo.status, deNovo.headers.get('cache-control')]).toEqual([304, 'private, no-cache']);
+  expect((await ivo.pedir('GET', '/conta/dados')).headers.get('cache-control')).toBe('no-store');
+});
+
 test('escritas demais esperam; um pedido sem a marca das nossas páginas não gasta nenhuma', async () => {
   const apertada = await subirApi({ ESCRITA_BURST: '2', ESCRITA_PER_SEC: '0.001' });
   const gil = apertada.pessoa('gil');

@@ -28,22 +28,22 @@ export function ligarAuth(contexto: Contexto): void {
     return { usuario: publico(conta), token };
   }
 
-  aberta.post('/auth/cadastrar', ({ dados, ip, req, res }) => {
+  aberta.post('/auth/cadastrar', async ({ dados, ip, req, res }) => {
     const cheio = limites.cadastro(ip);
     if (cheio) return cheio;
     const conferidos = conferirDados(dados);
     if (!conferidos.ok) return recusar(400, conferidos.erro, { menor: conferidos.menor === true });
     const { nomeCompleto, nascimento } = conferidos;
-    const criada = contas.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
+    const criada = await contas.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
     if (!criada.ok) return recusar(400, criada.erro, 'erros' in criada ? { erros: criada.erros } : {});
     log('info', 'conta criada', { usuario: criada.usuario.usuario });
     return criado(entrarNa(criada.usuario, req, res));
   });
 
-  aberta.post('/auth/entrar', ({ dados, ip, req, res }) => {
+  aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    const entrada = contas.autenticar(dados.email, dados.senha);
+    const entrada = await contas.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
@@ -89,10 +89,10 @@ export function ligarAuth(contexto: Contexto): void {
     ({ dados, ip }) => limites.login(ip) ?? { valido: contas.tokenRedefinicaoValido(dados.token) },
   );
 
-  nossa.post('/auth/redefinir', ({ dados, ip, req, res, depois }) => {
+  nossa.post('/auth/redefinir', async ({ dados, ip, req, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    const trocada = contas.redefinirSenha(dados.token, dados.senha);
+    const trocada = await contas.redefinirSenha(dados.token, dados.senha);
     if (!trocada.ok) return recusar(400, trocada.erro);
     const { usuario } = trocada;
     ganchos.aoEncerrarConta(usuario.id);

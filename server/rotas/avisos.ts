@@ -58,6 +58,12 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
   const transmissoesEm = (salaId: string, dela: readonly Canal[]): Transmissao[] =>
     transmissoes.daSala(salaId).filter(({ canalId }) => dela.some(({ id }) => id === canalId));
 
+  /** A quem avisar quando a sala acaba, e os canais de voz que acabam com ela. */
+  const alcanceDaSala = (salaId: string) => ({
+    membros: salas.idsDosMembros(salaId),
+    canais: canais.listar(salaId).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
+  });
+
   const avisarMembros = (salaId: string): void =>
     ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
 
@@ -98,6 +104,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     naoLidasDa,
     vozesDaSalaComOlho,
     transmissoesEm,
+    alcanceDaSala,
     avisarMembros,
     avisarCanais,
     avisarPapel,

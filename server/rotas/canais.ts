@@ -5,7 +5,7 @@ import { criado, recusar, responder } from './resposta.ts';
 
 /** Os canais e as categorias de uma sala. Cada mudança chega a cada membro como ele a pode ver. */
 export function ligarCanais(contexto: Contexto): void {
-  const { salas, canais, quadro, ganchos, log, avisarCanais, vozesDaSalaComOlho } = contexto;
+  const { salas, canais, exclusoes, quadro, ganchos, log, avisarCanais, vozesDaSalaComOlho } = contexto;
   const { daConta, naSala } = quadro;
   const semCanal = () => recusar(404, 'Canal não encontrado.');
 
@@ -61,24 +61,14 @@ export function ligarCanais(contexto: Contexto): void {
     return { canal };
   });
 
-  /** Um canal de cada vez: de dois excluídos juntos, um pode passar a ser o último da sala. */
-  let excluindo: Promise<unknown> = Promise.resolve();
-  daConta.delete('/canais/:canalId', ({ conta, de: { canalId } }) => {
-    const exclusao = excluindo.then(async () => {
-      const canal = canais.doMembro(canalId, conta.id);
-      if (!canal) return semCanal();
-      if (canais.podeExcluir(canal.id, conta.id).ok) {
-        const topicos = canais.listar(canal.sala_id).filter((outro) => outro.topico_de === canal.id);
-        for (const cada of [canal, ...topicos]) await salas.esvaziar('canal_id', cada.id);
-      }
-      return responder(canais.excluir(canal.id, conta.id), 403, () => {
-        ganchos.aoExcluirCanal(canal.id, canal.sala_id);
-        avisarCanais(canal.sala_id, { excluido: canal.id });
-        return { ok: true } as const;
-      });
+  daConta.delete('/canais/:canalId', ({ conta, de: { canalId }, depois }) => {
+    if (!canais.doMembro(canalId, conta.id)) return semCanal();
+    return responder(canais.excluir(canalId, conta.id), 403, ({ canal }) => {
+      ganchos.aoExcluirCanal(canalId, canal.sala_id);
+      avisarCanais(canal.sala_id, { excluido: canalId });
+      depois(() => exclusoes.continuar());
+      return { ok: true };
     });
-    excluindo = exclusao.catch(() => {});
-    return exclusao;
   });
 
   naSala.post('/salas/:salaId/categorias', ({ conta, sala, dados }) =>

@@ -1,5 +1,7 @@
 import type { Conta } from '../../shared/contas/index.ts';
+import { transacao } from '../../shared/db/banco.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
+import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './index.ts';
 import { recusar } from './resposta.ts';
 import { COOKIE } from './sessao.ts';
@@ -9,8 +11,8 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, canais, amigos, anexos, midia, quadro, limites, ganchos, config, log, publico } = contexto;
-  const { arquivosDaSala, avisarMembros } = contexto;
+  const { contas, salas, amigos, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
+  const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
   daConta.post('/conta/cadastro', ({ conta, dados }) => {
@@ -23,6 +25,16 @@ export function ligarConta(contexto: Contexto): void {
     return { usuario: publico(atualizada ?? conta) };
   });
 
+  function* mensagensDe(usuarioId: string) {
+    for (const pagina of salas.mensagensDe(usuarioId)) {
+      yield pagina.map((mensagem) => ({
+        ...mensagem,
+        criado_em: data(mensagem.criado_em),
+        editado_em: dataOuNada(mensagem.editado_em),
+      }));
+    }
+  }
+
   const exportar = (conta: Conta) => ({
     geradoEm: data(Date.now()),
     aviso: `Dados da sua conta no Quorbel (${config.publicUrl}/privacidade).`,
@@ -34,11 +46,7 @@ export function ligarConta(contexto: Contexto): void {
     salas: salas.listarDoUsuario(conta.id).map(({ id, nome, papel }) => ({ id, nome, tipo: 'sala', papel })),
     amizades: amigos.listar(conta.id),
     atividadesRecentes: [],
-    mensagens: salas.mensagensDe(conta.id).map((mensagem) => ({
-      ...mensagem,
-      criado_em: data(mensagem.criado_em),
-      editado_em: dataOuNada(mensagem.editado_em),
-    })),
+    mensagens: mensagensDe(conta.id),
     doacoes: [],
     comunidade: { publicacoes: [], comentarios: [] },
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
@@ -52,33 +60,24 @@ export function ligarConta(contexto: Contexto): void {
     const cheio = limites.exportar(conta.id);
     if (cheio) return cheio;
     res.setHeader('Content-Disposition', 'attachment; filename="quorbel-meus-dados.json"');
-    res.type('application/json').send(JSON.stringify(exportar(conta), null, 2));
-    return undefined;
+    res.setHeader('Cache-Control', 'no-store');
+    return enviarJson(res, exportar(conta));
   });
 
-  daConta.delete('/conta', async ({ conta, dados, ip, res }) => {
+  daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    if (!contas.senhaConfere(conta.id, dados.senha)) return recusar(403, 'Senha incorreta.');
-    for (const { id } of salas.donoDe(conta.id)) await salas.esvaziar('sala_id', id);
-    await salas.esvaziar('usuario_id', conta.id);
+    if (!(await contas.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
 
-    // Depois de apagada a conta, ninguém mais sabe o que era dela.
-    const dela = salas.donoDe(conta.id).map((sala) => ({
-      sala,
-      membros: salas.idsDosMembros(sala.id),
-      canais: canais.listar(sala.id).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
-    }));
+    // Depois de excluída a conta, ninguém mais sabe onde ela estava.
+    const dela = salas.donoDe(conta.id).map(({ id }) => ({ id, de: alcanceDaSala(id) }));
     const outras = salas.listarDoUsuario(conta.id).filter(({ dono_id: dono }) => dono !== conta.id);
     const conhecidos = amigos.quemTemNaLista(conta.id);
-    const enviados = anexos.arquivosDe(conta.id);
-    contas.excluir(conta.id);
-    // Os arquivos só depois: se a conta não pudesse ser apagada, nada dela se perderia.
-    anexos.removerArquivos(enviados);
-    for (const { sala } of dela) arquivosDaSala.apagar(sala);
-    for (const imagem of [conta.avatar, conta.capa]) midia.remover(imagem);
-
-    for (const { sala, ...de } of dela) ganchos.aoExcluirSala(sala.id, de);
+    transacao(salas.db, () => {
+      for (const { id } of dela) salas.fechar(id);
+      contas.excluir(conta.id);
+    });
+    for (const { id, de } of dela) ganchos.aoExcluirSala(id, de);
     for (const { id } of outras) {
       avisarMembros(id);
       ganchos.aoSairDaSala(id, conta.id);
@@ -87,6 +86,7 @@ export function ligarConta(contexto: Contexto): void {
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
     res.clearCookie(COOKIE, { path: '/' });
+    depois(() => exclusoes.continuar());
     log('info', 'conta excluída a pedido (LGPD)', { salasApagadas: dela.length });
     return { ok: true };
   });

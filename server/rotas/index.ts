@@ -6,6 +6,7 @@ import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import { type Correio, SEM_CORREIO } from '../../shared/correio/index.ts';
+import type { Exclusoes } from '../../shared/exclusoes.ts';
 import type { Figurinhas } from '../../shared/figurinhas.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Midia } from '../../shared/midia.ts';
@@ -19,7 +20,6 @@ import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
-import { criarArquivosDaSala } from './arquivos-da-sala.ts';
 import { ligarAuth } from './auth.ts';
 import { criarAvisos } from './avisos.ts';
 import { ligarCanais } from './canais.ts';
@@ -53,6 +53,7 @@ export interface OpcoesDasRotas {
   figurinhas: Figurinhas;
   previas: Previas;
   push: Push;
+  exclusoes: Exclusoes;
   voz: Voz;
   transmissoes: Transmissoes;
   comunidade?: Banimentos | null;
@@ -64,11 +65,14 @@ export interface OpcoesDasRotas {
 
 /** A API JSON: o quadro, e cada família de rotas ligada a ele. */
 export function montarRotas(opcoes: OpcoesDasRotas) {
-  const { contas, config, log, correio = SEM_CORREIO } = opcoes;
+  const { contas, anexos, midia, config, log, correio = SEM_CORREIO } = opcoes;
   const limites = criarLimites(config);
   const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
   aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
+  for (const { pasta } of [anexos, midia]) {
+    aCada(600_000, () => pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
+  }
   const quadro = criarQuadro({ ...opcoes, limites });
   const contexto = {
     ...opcoes,
@@ -78,7 +82,6 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     quadro,
     publico: criarPublico(contas),
     baseDosLinks: criarBaseDosLinks(config),
-    arquivosDaSala: criarArquivosDaSala(opcoes),
     entregarMidia: criarEntregaDeMidia(opcoes),
     enviosEmPartes,
   };

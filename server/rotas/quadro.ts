@@ -6,6 +6,7 @@ import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import { donoDoEndereco } from '../endereco.ts';
 import type { Limites } from './limites.ts';
 import { Resposta, recusar } from './resposta.ts';
 import { tokenDaRequisicao } from './sessao.ts';
@@ -168,7 +169,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
         const pedido = {
           dados: ler(campos, metodo === 'get' ? req.query : req.body) as PedidoDaRota<Rota<M, C>>,
           de: req.params as Record<string, string>,
-          ip: req.ip ?? 'desconhecido',
+          ip: donoDoEndereco(req.ip),
           req,
           res,
           depois: (tarefa: () => unknown) => posteriores.push(tarefa),

@@ -211,26 +211,58 @@ test('um convite vale como se pediu, e mostra a sala só por fora', async () => 
   expect((await fetch(`${api.url}/api/convites/${codigo}`)).status).toBe(404);
 });
 
-test('excluir uma conversa de anos não para o servidor para os outros', async () => {
+test('uma conversa de anos é excluída na hora, e sai do banco sem parar o servidor', async () => {
   const { ana, bia, sala, salaId } = await criarTurma('h');
   const { canal } = (await ana.pedir('POST', `${sala}/canais`, { nome: 'antigo', tipo: 'texto' })).corpo as {
     canal: { id: string };
   };
+  const guardadas = () =>
+    api.db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens WHERE sala_id = ?').get(salaId)?.n ?? 0;
   const encher = (canalId: string | undefined) =>
     api.db
       .prepare(
-        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
          INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT ?, ?, ?, 'bom dia ' || i, i FROM n`,
       )
       .run(salaId, canalId ?? '', ana.id);
+
   encher(canal.id);
+  const papel = (qual: string) =>
+    api.db.prepare('UPDATE membros SET papel = ? WHERE sala_id = ? AND usuario_id = ?').run(qual, salaId, bia.id);
+  papel('admin');
+  const exclusao = bia.pedir('DELETE', `/canais/${canal.id}`);
+  await expect.poll(guardadas, { interval: 1, timeout: 10_000 }).toBeLessThan(10_000);
+  // O que já começou a sair do banco estava decidido: perder o direito agora não muda nada.
+  papel('membro');
+  expect((await exclusao).corpo).toEqual({ ok: true });
+  expect(api.salas.enviarMensagem(salaId, ana.id, 'oi', null, canal.id)).toMatchObject({
+    erro: 'Canal não encontrado.',
+  });
+  // Outra exclusão não espera por esta.
+  const { corpo } = await ana.pedir('POST', `${sala}/canais`, { nome: 'antigo', tipo: 'texto' });
+  expect((await ana.pedir('DELETE', `/canais/${(corpo.canal as { id: string }).id}`)).status).toBe(200);
+  expect(guardadas()).toBeGreaterThan(0);
+  await expect.poll(guardadas, { timeout: 10_000 }).toBe(0);
+
   encher(api.canais.padraoDeTexto(salaId)?.id);
-  for (const caminho of [`/canais/${canal.id}`, sala]) {
-    const respostas: string[] = [];
-    const excluir = ana.pedir('DELETE', caminho).then(({ status }) => respostas.push(`excluiu ${status}`));
-    await bia.pedir('GET', '/salas').then(({ status }) => respostas.push(`listou ${status}`));
-    await excluir;
-    expect(respostas, caminho).toEqual(['listou 200', 'excluiu 200']);
-  }
-  expect(api.db.prepare('SELECT count(*) AS n FROM mensagens WHERE sala_id = ?').get(salaId)).toEqual({ n: 0 });
+  expect((await ana.pedir('DELETE', sala)).status).toBe(200);
+  expect((await bia.pedir('GET', sala)).status).toBe(404);
+  expect(guardadas()).toBeGreaterThan(0);
+  await expect.poll(() => [guardadas(), api.salas.buscar(salaId)], { timeout: 10_000 }).toEqual([0, undefined]);
+});
+
+test('os dados de quem escreve há anos são lidos enquanto vão, e não todos antes', async () => {
+  const { ana, salaId } = await criarTurma('i');
+  api.db
+    .prepare(
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+       INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) SELECT ?, ?, 'bom dia ' || i, i FROM n`,
+    )
+    .run(salaId, ana.id);
+  const headers = { authorization: `Bearer ${ana.token}`, 'accept-encoding': 'identity' };
+  const resposta = await fetch(`${api.url}/api/conta/dados`, { headers });
+  // A resposta já começou; se a leitura tivesse acabado, esta ainda iria.
+  api.db.prepare("DELETE FROM mensagens WHERE texto = 'bom dia 10000'").run();
+  const { mensagens, sessoes } = (await resposta.json()) as { mensagens: { texto: string }[]; sessoes: object[] };
+  expect([mensagens.length, mensagens.at(-1)?.texto, sessoes.length]).toEqual([9999, 'bom dia 9999', 1]);
 });

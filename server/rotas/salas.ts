@@ -5,9 +5,9 @@ import { criado, responder } from './resposta.ts';
 
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
 export function ligarSalas(contexto: Contexto): void {
-  const { salas, canais, cargos, amigos, voz, transmissoes, quadro, ganchos, log, arquivosDaSala } = contexto;
+  const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { avisarMembros, avisarPapel } = contexto;
+  const { alcanceDaSala, avisarMembros, avisarPapel } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', ({ conta }) => ({
@@ -95,14 +95,12 @@ export function ligarSalas(contexto: Contexto): void {
     }),
   );
 
-  naSala.delete('/salas/:salaId', async ({ conta, sala }) => {
-    if (salas.podeExcluir(sala.id, conta.id).ok) await salas.esvaziar('sala_id', sala.id);
+  naSala.delete('/salas/:salaId', ({ conta, sala, depois }) => {
     // Depois de excluída, ninguém mais sabe quem estava nela.
-    const membros = salas.idsDosMembros(sala.id);
-    const deVoz = canais.listar(sala.id).filter(({ tipo }) => tipo === 'voz');
+    const de = alcanceDaSala(sala.id);
     return responder(salas.excluir(sala.id, conta.id), 403, () => {
-      arquivosDaSala.apagar(sala);
-      ganchos.aoExcluirSala(sala.id, { membros, canais: deVoz.map(({ id }) => id) });
+      ganchos.aoExcluirSala(sala.id, de);
+      depois(() => exclusoes.continuar());
       return { ok: true };
     });
   });

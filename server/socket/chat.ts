@@ -19,7 +19,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     devagar: string,
   ): Resultado {
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
-    if (!limites.temFicha(balde, conexao.id)) return falha(devagar);
+    if (!limites.temFicha(balde, conexao)) return falha(devagar);
     // A mensagem que não existe passa: quem responde por ela é o serviço.
     const canalId = salas.mensagemDaSala(salaId, mensagemId)?.canal_id;
     if (canalId && !canais.podeAcessar(canalId, conexao.data.conta.id)) return falha('Mensagem não encontrada.');
@@ -36,7 +36,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   ouvir('chat:enviar', (conexao, pedido, depois) => {
     const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
-    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+    if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
     if (amigos.dmBloqueada(salaId)) {
       return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
     }
@@ -54,7 +54,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
 
   ouvir('dm:enviar', (conexao, { usuarioId, texto }) => {
     const eu = conexao.data.conta.id;
-    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+    if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
     const conversa = amigos.abrirDm(eu, usuarioId);
     if (!conversa.ok) return conversa;
     const { salaId } = conversa;

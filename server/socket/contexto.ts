@@ -26,9 +26,9 @@ export interface OpcoesDoTempoReal {
   voz: Voz;
   transmissoes: Transmissoes;
   push: Push;
-  /** A transmissão que a versão anterior do servidor deixou, se for desta conta. */
-  herdarTransmissao: (id: string, usuarioId: string) => unknown;
-  config: Pick<Configuracao, 'limits' | 'version' | 'gitSha' | 'redisUrl' | 'publicUrl'>;
+  /** Traz as transmissões que a versão anterior do servidor deixou. */
+  receberPassagem: () => void;
+  config: Configuracao;
   log: Log;
   agora?: () => number;
 }

@@ -33,7 +33,7 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
     if (!original || !canais.podeAcessar(original.canal_id, eu)) return falha('Mensagem não encontrada.');
     const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
     if (destinos.length === 0) return falha('Escolha para onde encaminhar.');
-    if (!limites.temFicha('chat', conexao.id)) return falha('Devagar com as mensagens.');
+    if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
 
     const guardado = original.anexo_id ? anexos.buscar(original.anexo_id) : undefined;
     const arquivo = guardado?.expirado_em === null ? guardado : undefined;

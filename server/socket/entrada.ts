@@ -1,9 +1,10 @@
-import type { Server, Socket } from 'socket.io';
+import type { Socket } from 'socket.io';
 import { texto } from '../../shared/client/protocolo/campos.ts';
-import type { Contas } from '../../shared/contas/index.ts';
-import { type Log, mensagemDe } from '../../shared/log.ts';
+import { mensagemDe } from '../../shared/log.ts';
+import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
 import { tokenDoCookie } from '../rotas/sessao.ts';
+import type { OpcoesDoTempoReal } from './contexto.ts';
 
 type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
 
@@ -13,9 +14,15 @@ export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string |
 }
 
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
-export function guardarEntrada(io: Server, contas: Contas, log: Log): void {
+export function guardarEntrada({ io, contas, config, log }: OpcoesDoTempoReal): void {
   io.use((conexao, seguir) => {
+    const { auth, headers } = conexao.handshake;
     try {
+      if (!auth.token && !podeUsarCookie(headers, config)) {
+        // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
+        log('warn', 'tempo real recusado a outra origem', { origem: headers.origin, host: headers.host });
+        return seguir(new Error('Origem não permitida.'));
+      }
       const conta = contas.usuarioPorToken(tokenDoHandshake(conexao.handshake));
       if (!conta) return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {

@@ -3,6 +3,7 @@ import { falha } from '../../shared/client/protocolo/resultado.ts';
 import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/client/protocolo/tempo-real.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Conexao } from './conexoes.ts';
+import type { Limites } from './limites.ts';
 
 type Promessa<T> = T | Promise<T>;
 type Devolvido<Nome extends NomeDePedido> = Promessa<Nome extends keyof Respostas ? Respostas[Nome] : void>;
@@ -13,8 +14,16 @@ type Tratador<Nome extends NomeDePedido> = (
   depois: (tarefa: () => unknown) => void,
 ) => Devolvido<Nome>;
 
+/** Passam às centenas quando uma chamada se monta, só entre quem está nela, e têm o limite deles. */
+const SINAIS = new Set(['signal', 'voz:sinal']);
+
+function respostaPara(recebidos: readonly unknown[]): (resposta: unknown) => void {
+  const ultimo = recebidos.at(-1);
+  return typeof ultimo === 'function' ? (resposta) => ultimo(resposta) : () => {};
+}
+
 /** Por onde passa tudo o que chega em tempo real: o que der errado, agora ou depois, vira log e resposta. */
-export function criarFunil(log: Log) {
+export function criarFunil(log: Log, limites: Limites) {
   const registrar = (onde: string, erro: unknown) =>
     log('error', 'erro não tratado no tempo real', { onde, err: mensagemDe(erro) });
 
@@ -33,8 +42,7 @@ export function criarFunil(log: Log) {
 
   function ouvir<Nome extends NomeDePedido>(evento: Nome, tratar: Tratador<Nome>): void {
     tratadores.set(evento, (conexao, recebidos) => {
-      const ultimo = recebidos.at(-1);
-      const responder = typeof ultimo === 'function' ? ultimo : () => {};
+      const responder = respostaPara(recebidos);
       const posteriores: (() => unknown)[] = [];
       const terminar = (resposta: unknown) => {
         if (resposta !== undefined) responder(resposta);
@@ -57,7 +65,10 @@ export function criarFunil(log: Log) {
   }
 
   function escutar(conexao: Conexao): void {
-    conexao.onAny((evento: string, ...recebidos: unknown[]) => tratadores.get(evento)?.(conexao, recebidos));
+    conexao.onAny((evento: string, ...recebidos: unknown[]) => {
+      if (SINAIS.has(evento) || limites.temFicha('evento', conexao)) tratadores.get(evento)?.(conexao, recebidos);
+      else respostaPara(recebidos)(falha('Calma aí.'));
+    });
   }
 
   return { ouvir, escutar, tentar };

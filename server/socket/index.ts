@@ -12,6 +12,7 @@ import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
 import { criarExperiencia } from './experiencia.ts';
+import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
@@ -29,7 +30,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
-  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log), conexoes, limites, agora };
+  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
 
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, { presenca });
@@ -99,7 +100,8 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     escutar(conexao);
   }
 
-  guardarEntrada(io, contas, log);
+  vigiarFilasDeSaida(io, log);
+  guardarEntrada(opcoes);
   io.on('connection', (conexao: Conexao) => {
     try {
       receber(conexao);

@@ -1,20 +1,22 @@
 import type { Configuracao } from '../../shared/config.ts';
 import { TokenBucket } from '../../shared/limite.ts';
+import type { Conexao } from './conexoes.ts';
 
 const balde = (capacity: number, refillPerSec: number) => new TokenBucket({ capacity, refillPerSec });
 
-/** Quanto cada conexão pode fazer seguido. Um pedido recusado não muda nada, e o texto da recusa é de cada evento. */
+/**
+ * Quanto cada pessoa pode fazer seguido, por todas as conexões dela, e sem recomeçar quando uma acaba. Um pedido
+ * recusado não muda nada, e o texto da recusa é de cada evento.
+ */
 export function criarLimites({ limits }: Pick<Configuracao, 'limits'>) {
   const baldes = {
+    evento: balde(limits.eventosBurst, limits.eventosPerSec),
     chat: balde(limits.chatBurst, limits.chatPerSec),
     sinal: balde(limits.signalBurst, limits.signalPerSec),
     reacao: balde(20, 4),
   };
   return {
-    temFicha: (qual: keyof typeof baldes, chave: string): boolean => baldes[qual].take(chave).allowed,
-    esquecer(chave: string): void {
-      for (const cada of Object.values(baldes)) cada.forget(chave);
-    },
+    temFicha: (qual: keyof typeof baldes, { data }: Conexao): boolean => baldes[qual].take(data.conta.id).allowed,
     varrer(): void {
       for (const cada of Object.values(baldes)) cada.sweep();
     },

@@ -15,7 +15,7 @@ interface Partes {
 
 /** Quando uma conexão se fecha, e quando alguém deixa de ter direito ao que ouvia. */
 export function criarSaida(base: Base, { presenca, atividades, voz, telas, conferirDireitos }: Partes) {
-  const { io, conexoes, limites, config, tentar, paraUsuarios } = base;
+  const { io, conexoes, config, tentar, paraUsuarios } = base;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
@@ -36,7 +36,6 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
       for (const salaId of new Set(telas.soltarTransmissoes(conexao.id))) telas.avisarTransmissoes(salaId);
     });
     for (const salaId of abertas) presenca.avisarPresenca(salaId);
-    limites.esquecer(conexao.id);
   }
 
   /** Quem sai pode estar ligado a outra instância: cada uma faz o mesmo com as conexões que tem. */

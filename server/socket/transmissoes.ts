@@ -15,7 +15,7 @@ interface Partes {
 
 /** Telas e câmeras: quem transmite, quem assiste, e os sinais entre os dois. O vídeo não passa por aqui. */
 export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Partes) {
-  const { salas, canais, amigos, voz, transmissoes, limites, log, herdarTransmissao } = base;
+  const { salas, canais, amigos, voz, transmissoes, conexoes, limites, log, receberPassagem } = base;
   const { ouvir, aConexao, aoUsuario } = base;
   const { avisarTransmissoes } = avisosDeTela;
 
@@ -25,8 +25,12 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     if (canalId) avisosDeVoz.avisarVoz(canalId, salaId);
   }
 
-  function avisarFim({ id, espectadores }: TransmissaoViva): void {
-    for (const socketId of espectadores.keys()) aConexao(socketId).emit('stream:encerrada', { id });
+  /** Ouvem também os que assistiam antes de uma troca de versão e esperam para religar. */
+  function avisarFim({ id, espectadores, aReligar }: TransmissaoViva): void {
+    const esperando = [...aReligar].flatMap((usuarioId) => conexoes.da(usuarioId).map((conexao) => conexao.id));
+    for (const socketId of new Set([...espectadores.keys(), ...esperando])) {
+      aConexao(socketId).emit('stream:encerrada', { id });
+    }
   }
 
   /** Quando é o servidor que encerra, quem transmitia também precisa saber. */
@@ -110,9 +114,11 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
 
   /** As transmissões cujo dono não voltou a tempo. */
   function encerrarVencidas(): void {
+    receberPassagem();
     for (const transmissao of transmissoes.coletar()) {
       avisarFim(transmissao);
-      avisarMudanca(transmissao);
+      // As listas já estavam sem ela desde a queda; só muda quem ainda aparecia assistindo.
+      if (transmissao.espectadores.size > 0) avisarMudanca(transmissao);
       log('info', 'transmissão expirada (host não voltou)', { id: transmissao.id, sala: transmissao.salaId });
     }
   }
@@ -146,10 +152,7 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
 
   ouvir('stream:retomar', (conexao, { id, tokenRetomada }) => {
     const { conta } = conexao.data;
-    if (!transmissoes.buscar(id)) {
-      const herdada = herdarTransmissao(id, conta.id);
-      if (herdada) transmissoes.importar(herdada);
-    }
+    if (!transmissoes.buscar(id)) receberPassagem();
     // Enquanto a transmissão esperava, as regras do canal podem ter mudado.
     if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
     if (voz.doUsuario(conta.id).some(({ socketId }) => socketId !== conexao.id)) {
@@ -194,7 +197,7 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
 
   ouvir('signal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
-    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id)) return;
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
     if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
     else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
   });

@@ -16,6 +16,8 @@ interface Partes {
 
 type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
+const ESTADO = ['mudo', 'surdo', 'afk'] as const;
+
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
 export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
   const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = base;
@@ -101,8 +103,9 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
   ouvir('voz:estado', (conexao, estado) => {
     const { conta } = conexao.data;
     const parada = voz.estaAfk(conta.id);
+    const antes = voz.participanteDoSocket(conexao.id);
     const participante = voz.definirEstado(conexao.id, estado);
-    if (!participante) return;
+    if (!participante || ESTADO.every((campo) => participante[campo] === antes?.[campo])) return;
     avisarVoz(participante.canalId, participante.salaId);
     if (voz.estaAfk(conta.id) !== parada) avisarPresencaDeTodoJeito(conta.id);
   });
@@ -111,7 +114,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
   function podeMover(conexao: Conexao, salaId: string, alvoId: string): Resultado {
     const { conta } = conexao.data;
     if (!salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
-    if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
+    if (!limites.temFicha('chat', conexao)) return falha('Calma aí.');
     if (alvoId === conta.id) return { ok: true };
     if (!cargos.pode(salaId, conta.id, 'mover_membros')) {
       return falha('Você não tem permissão para mover membros.');
@@ -149,7 +152,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
 
   ouvir('voz:sinal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
-    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao.id) || bot.ehSocket(para)) return;
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao) || bot.ehSocket(para)) return;
     if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
     else log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
   });
@@ -161,7 +164,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const outro = amigos.outroDaDm(salaId, conta.id);
     if (!outro) return falha('Conversa não encontrada.');
     if (amigos.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
-    if (!limites.temFicha('chat', conexao.id)) return falha('Calma aí.');
+    if (!limites.temFicha('chat', conexao)) return falha('Calma aí.');
     const participante = voz.participanteDoSocket(conexao.id);
     if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
     const { canalId } = participante;

@@ -1,6 +1,6 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
+import { DISCO_CHEIO, lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
 import { texto } from '../client/protocolo/campos.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import type { Banco } from '../db/banco.ts';
@@ -17,6 +17,8 @@ export const COTA_CHEIA =
 const CABECA = 8192;
 /** As linhas dos expirados ficam para sempre, e a limpeza roda a cada poucos segundos: ela confere uma fatia por vez. */
 const FATIA_DA_LIMPEZA = 10_000;
+/** Tirar milhares de arquivos do disco de uma vez pararia o servidor. */
+const ARQUIVOS_POR_VEZ = 200;
 
 interface LinhaDeAnexo {
   id: string;
@@ -30,6 +32,13 @@ interface LinhaDeAnexo {
   expirado_em: number | null;
 }
 export type Anexo = LinhaDeAnexo & { categoria: Categoria };
+type Guardado = Pick<Anexo, 'id' | 'arquivo'>;
+
+interface OpcoesDosAnexos {
+  raiz: string;
+  now?: () => number;
+  reservaBytes?: number;
+}
 
 interface ArquivoRecebido {
   salaId: string;
@@ -55,15 +64,15 @@ export function limparNome(nome: unknown): string {
 export class Anexos {
   private readonly db: Banco;
   private readonly now: () => number;
-  private readonly pasta: Pasta;
+  readonly pasta: Pasta;
   private _ultimaExpiracao = Number.NEGATIVE_INFINITY;
   private limpoAte = 0;
 
-  constructor(db: Banco, { raiz, now = Date.now }: { raiz: string; now?: () => number }) {
+  constructor(db: Banco, { raiz, now = Date.now, reservaBytes }: OpcoesDosAnexos) {
     this.db = db;
     this.now = now;
-    this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz');
-    this.pasta.esvaziarTemporarios();
+    this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz', reservaBytes);
+    this.pasta.limparTemporarios();
   }
 
   get raiz(): string {
@@ -120,7 +129,7 @@ export class Anexos {
     return { ok: true, anexo };
   }
 
-  private esquecer({ id, arquivo }: Pick<Anexo, 'id' | 'arquivo'>): void {
+  private esquecer({ id, arquivo }: Guardado): void {
     this.pasta.remover(arquivo);
     this.db.prepare('DELETE FROM anexos WHERE id = ?').run(id);
   }
@@ -168,6 +177,7 @@ export class Anexos {
       return sumiu();
     }
     const { nome, tamanho } = origem;
+    if (!this.pasta.cabe(tamanho)) return falha(DISCO_CHEIO);
     const tipo = resolverTipo(origem.tipo, nome, cabeca);
     const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
     if (!registro.ok) return registro;
@@ -189,12 +199,11 @@ export class Anexos {
   expirarVencidos({ validadeMs = LIMITES.validadeMs, intervaloMs = 600_000 } = {}): number {
     const agora = this.now();
     if (agora - this._ultimaExpiracao < intervaloMs) return 0;
-    this._ultimaExpiracao = agora;
     const vencidos = this.db
-      .prepare<{ id: string; arquivo: string }>(
-        'SELECT id, arquivo FROM anexos WHERE expirado_em IS NULL AND criado_em < ?',
-      )
-      .all(agora - validadeMs);
+      .prepare<Guardado>('SELECT id, arquivo FROM anexos WHERE expirado_em IS NULL AND criado_em < ? LIMIT ?')
+      .all(agora - validadeMs, ARQUIVOS_POR_VEZ);
+    // Havendo mais, a próxima chamada continua sem esperar o intervalo.
+    if (vencidos.length < ARQUIVOS_POR_VEZ) this._ultimaExpiracao = agora;
     for (const { id, arquivo } of vencidos) {
       this.pasta.remover(arquivo);
       this.db.prepare('UPDATE anexos SET expirado_em = ? WHERE id = ?').run(agora, id);
@@ -206,30 +215,29 @@ export class Anexos {
     const de = this.limpoAte;
     const ate = de + FATIA_DA_LIMPEZA;
     const orfaos = this.db
-      .prepare<{ id: string; arquivo: string }>(
+      .prepare<Guardado>(
         `SELECT id, arquivo FROM anexos a WHERE rowid > ? AND rowid <= ? AND criado_em < ?
-         AND NOT EXISTS (SELECT 1 FROM mensagens WHERE anexo_id = a.id)`,
+         AND NOT EXISTS (SELECT 1 FROM mensagens WHERE anexo_id = a.id) LIMIT ?`,
       )
-      .all(de, ate, this.now() - idadeMs);
-    const faltam = this.db.prepare('SELECT 1 FROM anexos WHERE rowid > ? LIMIT 1').get(ate);
-    this.limpoAte = faltam ? ate : 0;
+      .all(de, ate, this.now() - idadeMs, ARQUIVOS_POR_VEZ);
+    if (orfaos.length < ARQUIVOS_POR_VEZ) {
+      const faltam = this.db.prepare('SELECT 1 FROM anexos WHERE rowid > ? LIMIT 1').get(ate);
+      this.limpoAte = faltam ? ate : 0;
+    }
     for (const orfao of orfaos) this.esquecer(orfao);
     return orfaos.length;
   }
 
-  /** Tudo o que a pessoa enviou, em qualquer sala; as linhas vão com a conta dela. */
-  arquivosDe(usuarioId: string): string[] {
-    return this.db
-      .prepare<{ arquivo: string }>('SELECT arquivo FROM anexos WHERE usuario_id = ?')
-      .all(usuarioId)
-      .map(({ arquivo }) => arquivo);
+  /** Alguns dos arquivos que a pessoa enviou, em qualquer sala; responde quantos saíram. */
+  apagarDe(usuarioId: string): number {
+    const enviados = this.db
+      .prepare<Guardado>('SELECT id, arquivo FROM anexos WHERE usuario_id = ? LIMIT ?')
+      .all(usuarioId, ARQUIVOS_POR_VEZ);
+    for (const enviado of enviados) this.esquecer(enviado);
+    return enviados.length;
   }
 
-  removerArquivos(arquivos: readonly string[]): void {
-    for (const arquivo of arquivos) this.pasta.remover(arquivo);
-  }
-
-  apagarDaSala(salaId: string): void {
-    this.pasta.removerPasta(salaId);
+  apagarDaSala(salaId: string): Promise<void> {
+    return this.pasta.removerPasta(salaId);
   }
 }

@@ -11,6 +11,8 @@ export interface SalasDosCanais {
 
 const COLUNAS = `id, sala_id, nome, tipo, posicao, criado_em, categoria_id, criado_por,
   ver_restrito, acesso_restrito, escrita_restrita, topico_de`;
+/** Um canal excluído leva os seus tópicos já na decisão, embora ainda leve um tempo para sair do banco. */
+const EXISTE = 'NOT EXISTS (SELECT 1 FROM exclusoes WHERE alvo IN (canais.id, canais.topico_de))';
 
 /** Achar canais, e saber quem cuida deles: o que todas as partes do serviço usam. */
 export class CanaisBase {
@@ -27,12 +29,15 @@ export class CanaisBase {
   /** Todos os canais da sala, tópicos também, sem olhar quem pode vê-los: os de texto antes dos de voz. */
   listar(salaId: string): LinhaDeCanal[] {
     return this.db
-      .prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE sala_id = ? ORDER BY tipo, posicao, criado_em, rowid`)
+      .prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE sala_id = ? AND ${EXISTE}
+         ORDER BY tipo, posicao, criado_em, rowid`)
       .all(salaId);
   }
 
   buscar(canalId: string | null | undefined): LinhaDeCanal | undefined {
-    return this.db.prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE id = ?`).get(canalId ?? null);
+    return this.db
+      .prepare<LinhaDeCanal>(`SELECT ${COLUNAS} FROM canais WHERE id = ? AND ${EXISTE}`)
+      .get(canalId ?? null);
   }
 
   /** O canal que acabou de ser gravado. */

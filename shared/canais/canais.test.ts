@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { criarCenario, dizer } from '../../testes/cenario.ts';
+import { apagarExcluidos, criarCenario, dizer } from '../../testes/cenario.ts';
 import { type Canais, normalizarNome } from './index.ts';
 
 let cenario: ReturnType<typeof criarCenario>;
@@ -130,7 +130,7 @@ test('quem escreve num canal abre tópicos nele, e quem abriu os apaga', () => {
   expect(topico(leitura, 'dona', 'x')).toBe('Esta sala já tem tópicos demais. Exclua alguns antigos.');
 });
 
-test('a sala fica sempre com um canal de texto, e um canal leva seus tópicos e mensagens', () => {
+test('a sala fica sempre com um canal de texto, e um canal leva seus tópicos e mensagens', async () => {
   const { db } = cenario;
   const excluir = (id: string) => dizer(canais.excluir(id, 'dona'), 'canal');
   const daSala = topico('s-geral', 'ana', 'x');
@@ -142,6 +142,7 @@ test('a sala fica sempre com um canal de texto, e um canal leva seus tópicos e 
   ).run(daSala);
   expect(excluir('s-geral')).toMatchObject({ id: 's-geral' });
   expect(canais.listar('s').map(({ nome }) => nome)).toEqual(['outro']);
+  await apagarExcluidos(db);
   expect(db.prepare('SELECT * FROM mensagens').all()).toEqual([]);
   expect(excluir('s-geral')).toBe('Canal não encontrado.');
 });

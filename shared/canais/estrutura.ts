@@ -2,6 +2,7 @@ import { id as lerId } from '../client/protocolo/campos.ts';
 import type { LinhaDeCanal } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
 import { limpar } from '../salas/texto.ts';
 import { CanaisComCategorias } from './categorias.ts';
@@ -115,11 +116,17 @@ export class CanaisComEstrutura extends CanaisComCategorias {
     return { ok: true, canal };
   }
 
-  /** Mensagens, tópicos, marcas de leitura e regras vão junto. Responde o canal como era. */
+  /**
+   * Mensagens, tópicos, marcas de leitura e regras vão junto, depois. Responde o canal como era. A vez de escrever vem
+   * antes da pergunta: de dois excluídos juntos, um pode ser o último da sala.
+   */
   excluir(canalId: string, usuarioId: string): Resultado<{ canal: LinhaDeCanal }> {
-    const pode = this.podeExcluir(canalId, usuarioId);
-    if (pode.ok) this.db.prepare('DELETE FROM canais WHERE id = ?').run(canalId);
-    return pode;
+    const decidir = () => {
+      const pode = this.podeExcluir(canalId, usuarioId);
+      if (pode.ok) marcarExclusao(this.db, 'canal', canalId, this.now());
+      return pode;
+    };
+    return transacao(this.db, decidir, { imediata: true });
   }
 
   /** A posição de cada canal vira o lugar dele na lista; quem não está nela fica onde estava. */

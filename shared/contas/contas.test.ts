@@ -1,4 +1,5 @@
 import { scryptSync } from 'node:crypto';
+import { stat } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
 import type { Banco } from '../db/banco.ts';
 import { abrir } from '../db/index.ts';
@@ -13,13 +14,13 @@ beforeEach(() => {
   contas = new Contas(db, { now: () => agora });
 });
 
-function criar(usuario: string, email = `${usuario.length}${Math.random()}@x.test`) {
-  const resultado = contas.criarUsuario({ email, usuario, senha: 'segredo bom' });
+async function criar(usuario: string, email = `${usuario.length}${Math.random()}@x.test`) {
+  const resultado = await contas.criarUsuario({ email, usuario, senha: 'segredo bom' });
   if (!resultado.ok) throw new Error(resultado.erro);
   return resultado.usuario;
 }
 
-test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ninguém', () => {
+test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ninguém', async () => {
   const casos = {
     'a@b.co': true,
     ' Ana@X.Test ': true,
@@ -31,14 +32,15 @@ test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ning
   for (const [email, vale] of Object.entries({ ...casos, 'a@b@x.co': false, '@x.co': false, '': false })) {
     expect(emailValido(email), email).toBe(vale);
   }
+  const { id } = await criar('Ana');
   const inicio = performance.now();
   expect(emailValido(`a@${'.a'.repeat(50_000)}`)).toBe(false);
-  contas.definirBio(criar('Ana').id, `${' '.repeat(50_000)}x\n`.repeat(10));
+  contas.definirBio(id, `${' '.repeat(50_000)}x\n`.repeat(10));
   expect(performance.now() - inicio).toBeLessThan(500);
 });
 
-test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', () => {
-  expect(contas.criarUsuario({ email: 'x', usuario: 'ab', senha: '1234567' })).toEqual({
+test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', async () => {
+  expect(await contas.criarUsuario({ email: 'x', usuario: 'ab', senha: '1234567' })).toEqual({
     ok: false,
     erro: 'E-mail inválido.',
     erros: [
@@ -47,18 +49,18 @@ test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', () =
       'A senha precisa ter pelo menos 8 caracteres.',
     ],
   });
-  const ana = criar('Ana  Lima', 'ana@x.test');
+  const ana = await criar('Ana  Lima', 'ana@x.test');
   expect(ana).toMatchObject({ usuario: 'Ana  Lima', status: 'online', xp: 0 });
   expect(ana.codigo).toMatch(/^[1-9]\d{4}$/);
-  const repetida = contas.criarUsuario({ email: ' ANA@x.test', usuario: 'Bia', senha: '12345678' });
+  const repetida = await contas.criarUsuario({ email: ' ANA@x.test', usuario: 'Bia', senha: '12345678' });
   expect(repetida).toEqual({ ok: false, erro: 'Já existe uma conta com esse e-mail.' });
-  expect(criar('Ana  Lima').codigo).not.toBe(ana.codigo);
+  expect((await criar('Ana  Lima')).codigo).not.toBe(ana.codigo);
 });
 
-test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', () => {
-  const ana = criar('Ana  Lima');
-  const jose = criar('José');
-  const gemeo = criar('José');
+test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', async () => {
+  const ana = await criar('Ana  Lima');
+  const jose = await criar('José');
+  const gemeo = await criar('José');
   const trocar = (id: string, nome: string) => {
     const resultado = contas.trocarNome(id, nome);
     return resultado.ok ? resultado.usuario.usuario : resultado.erro;
@@ -72,26 +74,27 @@ test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', () => {
   expect(trocar('ninguém', 'Bia')).toBe('Conta não encontrada.');
 });
 
-test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunca confere', () => {
+test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunca confere', async () => {
   const sal = Buffer.from('0123456789abcdef');
   const cara = scryptSync('senha antiga', sal, 32, { N: 32_768, r: 8, p: 1, maxmem: 1 << 27 });
   const guardadas: [string, string, boolean][] = [
-    ['ｓｅｎｈａ boa', hashSenha('senha boa'), true],
-    ['senha ruim', hashSenha('senha boa'), false],
+    ['ｓｅｎｈａ boa', await hashSenha('senha boa'), true],
+    ['senha ruim', await hashSenha('senha boa'), false],
     ['senha antiga', `scrypt$32768$8$1$${sal.toString('base64')}$${cara.toString('base64')}`, true],
     ['', '!', false],
     ['x', 'scrypt$16384$8$1$AAAA$', false],
     ['x', 'scrypt$nada$8$1$AAAA$AAAA', false],
   ];
-  for (const [senha, guardada, confere] of guardadas) expect(conferirSenha(senha, guardada), guardada).toBe(confere);
+  for (const [senha, guardada, confere] of guardadas)
+    expect(await conferirSenha(senha, guardada), guardada).toBe(confere);
 });
 
-test('uma sessão vale até o prazo, e cada aparelho tem a sua', () => {
-  const ana = criar('Ana', 'ana@x.test');
-  expect(contas.autenticar(' ANA@X.test ', 'segredo bom')).toMatchObject({ ok: true, usuario: { id: ana.id } });
+test('uma sessão vale até o prazo, e cada aparelho tem a sua', async () => {
+  const ana = await criar('Ana', 'ana@x.test');
+  expect(await contas.autenticar(' ANA@X.test ', 'segredo bom')).toMatchObject({ ok: true, usuario: { id: ana.id } });
   const recusa = { ok: false, erro: 'E-mail ou senha incorretos.' };
-  for (const senha of ['outra', undefined, {}]) expect(contas.autenticar('ana@x.test', senha)).toEqual(recusa);
-  expect(contas.autenticar('ninguem@x.test', 'segredo bom')).toEqual(recusa);
+  for (const senha of ['outra', undefined, {}]) expect(await contas.autenticar('ana@x.test', senha)).toEqual(recusa);
+  expect(await contas.autenticar('ninguem@x.test', 'segredo bom')).toEqual(recusa);
 
   const celular = contas.criarSessao(ana.id, 'x'.repeat(500));
   const mesa = contas.criarSessao(ana.id);
@@ -103,8 +106,8 @@ test('uma sessão vale até o prazo, e cada aparelho tem a sua', () => {
   expect(db.prepare('SELECT * FROM sessoes').all()).toEqual([]);
 });
 
-test('o link de senha vale uma vez, por uma hora, e derruba as sessões', () => {
-  const ana = criar('Ana', 'ana@x.test');
+test('o link de senha vale uma vez, por uma hora, e derruba as sessões', async () => {
+  const ana = await criar('Ana', 'ana@x.test');
   const { token: sessao } = contas.criarSessao(ana.id);
   const pedir = () => contas.pedirRedefinicao('ANA@x.test')?.token;
   const primeiro = pedir();
@@ -114,15 +117,15 @@ test('o link de senha vale uma vez, por uma hora, e derruba as sessões', () => 
   agora += 60_000;
   const segundo = pedir();
   expect([primeiro, segundo].map((token) => contas.tokenRedefinicaoValido(token))).toEqual([false, true]);
-  expect(contas.redefinirSenha(segundo, 'curta')).toEqual({
+  expect(await contas.redefinirSenha(segundo, 'curta')).toEqual({
     ok: false,
     erro: 'A senha precisa ter pelo menos 8 caracteres.',
   });
-  expect(contas.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
+  expect(await contas.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
   const morto = { ok: false, erro: 'Esse link expirou ou já foi usado. Peça um novo.' };
-  expect(contas.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
+  expect(await contas.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
   expect(contas.usuarioPorToken(sessao)).toBeUndefined();
-  expect([contas.senhaConfere(ana.id, 'segredo bom'), contas.senhaConfere(ana.id, 'senha nova')]).toEqual([
+  expect([await contas.senhaConfere(ana.id, 'segredo bom'), await contas.senhaConfere(ana.id, 'senha nova')]).toEqual([
     false,
     true,
   ]);
@@ -130,28 +133,49 @@ test('o link de senha vale uma vez, por uma hora, e derruba as sessões', () => 
   // Um link usado não segura o próximo pedido.
   const terceiro = pedir();
   agora += REDEFINICAO_MS;
-  expect(contas.redefinirSenha(terceiro, 'senha nova')).toEqual(morto);
+  expect(await contas.redefinirSenha(terceiro, 'senha nova')).toEqual(morto);
   contas.limparSessoesExpiradas();
   expect(db.prepare('SELECT * FROM tokens_email').all()).toEqual([]);
 });
 
-test('de dois usos do mesmo link ao mesmo tempo, só um troca a senha', () => {
-  const ana = criar('Ana', 'ana@x.test');
-  const token = contas.pedirRedefinicao('ana@x.test')?.token;
-  // O outro uso chega depois de este achar o link vivo e antes de ele começar a escrever.
-  let leituras = 0;
-  const atrasada = new Contas(db, {
-    now: () => {
-      if (++leituras === 2) expect(contas.redefinirSenha(token, 'senha do primeiro').ok).toBe(true);
-      return agora;
-    },
-  });
-  expect(atrasada.redefinirSenha(token, 'senha do segundo')).toMatchObject({ ok: false });
-  expect([leituras, contas.senhaConfere(ana.id, 'senha do primeiro')]).toEqual([2, true]);
+test('muitas senhas de uma vez não seguram nem as respostas nem os arquivos dos outros', async () => {
+  const ordem: string[] = [];
+  const tentar = async () => {
+    await contas.autenticar('ana@x.test', 'errada');
+    ordem.push('senha');
+  };
+  await Promise.all([...Array.from({ length: 8 }, tentar), stat('.').then(() => ordem.push('arquivo'))]);
+  expect(ordem[0]).toBe('arquivo');
 });
 
-test('a biografia se arruma antes de ser medida', () => {
-  const { id } = criar('Ana');
+test('o que muda enquanto uma senha se calcula vale mais que ela', async () => {
+  const recusa = { ok: false, erro: 'E-mail ou senha incorretos.' };
+  const cadastrar = () => contas.criarUsuario({ email: 'ana@x.test', usuario: 'Ana', senha: 'segredo bom' });
+  const cadastros = await Promise.all([cadastrar(), cadastrar()]);
+  const recusados = cadastros.flatMap((feito) => (feito.ok ? [] : [feito.erro]));
+  expect(recusados).toEqual(['Já existe uma conta com esse e-mail.']);
+
+  const token = contas.pedirRedefinicao('ana@x.test')?.token;
+  const senhas = ['senha do primeiro', 'senha do segundo'];
+  const trocas = await Promise.all(senhas.map((senha) => contas.redefinirSenha(token, senha)));
+  const entradas = await Promise.all(senhas.map((senha) => contas.autenticar('ana@x.test', senha)));
+  expect(trocas.filter(({ ok }) => ok)).toHaveLength(1);
+  expect(entradas.map(({ ok }) => ok)).toEqual(trocas.map(({ ok }) => ok));
+
+  const senha = senhas[trocas.findIndex(({ ok }) => ok)];
+  const trocadaNoMeio = contas.autenticar('ana@x.test', senha);
+  const { hash = '' } = db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios').get() ?? {};
+  const trocar = db.prepare('UPDATE usuarios SET senha_hash = ?');
+  trocar.run('!');
+  expect(await trocadaNoMeio).toEqual(recusa);
+  trocar.run(hash);
+  const excluidaNoMeio = contas.autenticar('ana@x.test', senha);
+  db.prepare('DELETE FROM usuarios').run();
+  expect(await excluidaNoMeio).toEqual(recusa);
+});
+
+test('a biografia se arruma antes de ser medida', async () => {
+  const { id } = await criar('Ana');
   const dizer = (texto: unknown) => {
     const resultado = contas.definirBio(id, texto);
     return resultado.ok ? resultado.usuario.bio : resultado.erro;
@@ -163,9 +187,9 @@ test('a biografia se arruma antes de ser medida', () => {
   expect(dizer(' \n ')).toBeNull();
 });
 
-test('fundos, presentes e experiência seguem o que a conta conquistou', () => {
-  const ana = criar('Ana');
-  const bia = criar('Bia');
+test('fundos, presentes e experiência seguem o que a conta conquistou', async () => {
+  const ana = await criar('Ana');
+  const bia = await criar('Bia');
   const vestir = (fundo: string | null) => {
     const resultado = contas.definirFundo(ana.id, fundo);
     return resultado.ok ? resultado.usuario.fundo : resultado.erro;
@@ -189,8 +213,8 @@ test('fundos, presentes e experiência seguem o que a conta conquistou', () => {
   expect([contas.presentesNaoVistos(ana.id), contas.especiaisDe(ana.id)]).toEqual([[], ['dragao']]);
 });
 
-test('status e Steam só aceitam o que existe', () => {
-  const { id } = criar('Ana');
+test('status e Steam só aceitam o que existe', async () => {
+  const { id } = await criar('Ana');
   expect(contas.definirStatus(id, 'Online')).toEqual({ ok: false, erro: 'Status inválido.' });
   expect(contas.definirStatus('x', 'online')).toEqual({ ok: false, erro: 'Conta não encontrada.' });
   expect([contas.definirStatus(id, 'invisivel').ok, contas.statusEscolhido(id)]).toEqual([true, 'invisivel']);

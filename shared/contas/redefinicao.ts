@@ -54,14 +54,14 @@ export class ContasComRedefinicao extends ContasComSessoes {
     return this.donoDoLink(token) !== undefined;
   }
 
-  redefinirSenha(token: unknown, senha: unknown): Resultado<{ usuario: Conta }> {
+  async redefinirSenha(token: unknown, senha: unknown): Promise<Resultado<{ usuario: Conta }>> {
     const id = this.donoDoLink(token);
     if (!id) return linkMorto();
     // Uma senha ruim não gasta o link: a pessoa corrige e tenta de novo.
     const erro = validarSenha(senha);
     if (erro) return falha(erro);
 
-    const hash = hashSenha(String(senha));
+    const hash = await hashSenha(String(senha));
     const agora = this.now();
     const trocou = transacao(
       this.db,

@@ -22,24 +22,30 @@ type NomeConsultado = { usuario: string; disponivel: boolean; ok: boolean; erro?
 /** Criar uma conta e mudar o que a identifica. */
 export class ContasComRegistro extends ContasComRedefinicao {
   /** Duas contas podem ter o mesmo nome: o código é que as distingue. */
-  criarUsuario(pedido: NovaConta): Resultado<{ usuario: Conta }> | (ReturnType<typeof falha> & { erros: string[] }) {
+  async criarUsuario(
+    pedido: NovaConta,
+  ): Promise<Resultado<{ usuario: Conta }> | (ReturnType<typeof falha> & { erros: string[] })> {
     const { ok, erros, email, usuario, senha } = validarCadastro(pedido);
     if (!ok) return falha(erros[0] ?? '', { erros });
-    if (this.idPorEmail(email)) return falha('Já existe uma conta com esse e-mail.');
+    const repetido = falha('Já existe uma conta com esse e-mail.');
+    if (this.idPorEmail(email)) return repetido;
 
+    const hash = await hashSenha(senha);
     const id = novoId();
     const agora = this.now();
-    this.db
+    // Durante o cálculo outro cadastro pode ter ficado com o e-mail.
+    const { changes } = this.db
       .prepare(
         `INSERT INTO usuarios (id, email, usuario, senha_hash, cor, criado_em, visto_em, codigo,
            nome_completo, nascimento, termos_aceitos_em)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (email) DO NOTHING`,
       )
       .run(
         id,
         email,
         usuario,
-        hashSenha(senha),
+        hash,
         corAoAcaso(),
         agora,
         agora,
@@ -48,6 +54,7 @@ export class ContasComRegistro extends ContasComRedefinicao {
         pedido.nascimento ?? null,
         pedido.termosAceitosEm ?? null,
       );
+    if (changes === 0) return repetido;
     return { ok: true, usuario: this.contaCerta(id) };
   }
 

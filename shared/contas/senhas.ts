@@ -1,28 +1,55 @@
-import { createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
+import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import { availableParallelism } from 'node:os';
 
 const SCRYPT = { N: 16_384, r: 8, p: 1, tamanho: 32 } as const;
 /** Hashes de custo maior também precisam caber; com o limite de fábrica, N 32768 já falha. */
 const MEMORIA = 64 * 1024 * 1024;
 
-const derivar = (senha: string, sal: Buffer, tamanho: number, N: number, r: number, p: number): Buffer =>
-  scryptSync(senha.normalize('NFKC'), sal, tamanho, { N, r, p, maxmem: MEMORIA });
+/**
+ * Quantas senhas se calculam ao mesmo tempo; as outras esperam a vez. O cálculo divide com a leitura de arquivos as
+ * quatro linhas de trabalho do Node, e o processador com as respostas de todo mundo.
+ */
+let lugares = Math.min(2, Math.max(1, availableParallelism() - 1));
+const espera: (() => void)[] = [];
 
-/** A senha só se guarda assim: um texto que diz como conferi-la, e não qual é. */
-export function hashSenha(senha: string): string {
-  const { N, r, p, tamanho } = SCRYPT;
-  const sal = randomBytes(16);
-  return ['scrypt', N, r, p, sal.toString('base64'), derivar(senha, sal, tamanho, N, r, p).toString('base64')].join(
-    '$',
-  );
+async function derivar(senha: string, sal: Buffer, tamanho: number, N: number, r: number, p: number): Promise<Buffer> {
+  if (lugares > 0) lugares--;
+  else await new Promise<void>((vez) => espera.push(vez));
+  try {
+    return await new Promise<Buffer>((pronto, falhar) => {
+      scrypt(senha.normalize('NFKC'), sal, tamanho, { N, r, p, maxmem: MEMORIA }, (erro, hash) =>
+        erro ? falhar(erro) : pronto(hash),
+      );
+    });
+  } finally {
+    const proximo = espera.shift();
+    if (proximo) proximo();
+    else lugares++;
+  }
 }
 
-export function conferirSenha(senha: string, guardada: string): boolean {
+function escrever(sal: Buffer, hash: Buffer): string {
+  const { N, r, p } = SCRYPT;
+  return ['scrypt', N, r, p, sal.toString('base64'), hash.toString('base64')].join('$');
+}
+
+/** A senha só se guarda assim: um texto que diz como conferi-la, e não qual é. */
+export async function hashSenha(senha: string): Promise<string> {
+  const { N, r, p, tamanho } = SCRYPT;
+  const sal = randomBytes(16);
+  return escrever(sal, await derivar(senha, sal, tamanho, N, r, p));
+}
+
+/** O de senha nenhuma. Conferi-lo custa o mesmo que conferir uma senha errada. */
+export const HASH_DE_NINGUEM = escrever(randomBytes(16), randomBytes(SCRYPT.tamanho));
+
+export async function conferirSenha(senha: string, guardada: string): Promise<boolean> {
   const [algoritmo, N, r, p, sal = '', hash = ''] = guardada.split('$');
   const esperado = Buffer.from(hash, 'base64');
   // Um hash vazio seria igual a um resultado vazio.
   if (algoritmo !== 'scrypt' || esperado.length === 0) return false;
   try {
-    const obtido = derivar(senha, Buffer.from(sal, 'base64'), esperado.length, Number(N), Number(r), Number(p));
+    const obtido = await derivar(senha, Buffer.from(sal, 'base64'), esperado.length, Number(N), Number(r), Number(p));
     return timingSafeEqual(obtido, esperado);
   } catch {
     return false;

@@ -1,14 +1,12 @@
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { marcarExclusao } from '../exclusoes.ts';
 import { type Conta, ContasBase } from './conta.ts';
 import { limparEmail } from './nomes.ts';
-import { conferirSenha, hashSenha, hashToken, novoToken } from './senhas.ts';
+import { conferirSenha, HASH_DE_NINGUEM, hashToken, novoToken } from './senhas.ts';
 
 export const SESSAO_MS = 30 * 24 * 60 * 60 * 1000;
 const AGENTE_MAX = 200;
-
-/** Para um e-mail sem conta custar o mesmo que uma senha errada. */
-const HASH_DE_NINGUEM = hashSenha('ninguém entra com esta');
 
 const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha : '');
 
@@ -19,9 +17,16 @@ export class ContasComSessoes extends ContasBase {
     return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
   }
 
-  autenticar(email: unknown, senha: unknown): Resultado<{ usuario: Conta }> {
+  async senhaConfere(id: string | undefined, senha: unknown): Promise<boolean> {
+    const hash = this.hashDe(id);
+    const confere = await conferirSenha(comoSenha(senha), hash ?? HASH_DE_NINGUEM);
+    // Durante o cálculo a senha pode ter sido trocada, ou a conta excluída.
+    return confere && hash !== undefined && hash === this.hashDe(id);
+  }
+
+  async autenticar(email: unknown, senha: unknown): Promise<Resultado<{ usuario: Conta }>> {
     const id = this.idPorEmail(limparEmail(email));
-    const confere = conferirSenha(comoSenha(senha), this.hashDe(id) ?? HASH_DE_NINGUEM);
+    const confere = await this.senhaConfere(id, senha);
     if (!id || !confere) return falha('E-mail ou senha incorretos.');
     return { ok: true, usuario: this.contaCerta(id) };
   }
@@ -40,18 +45,21 @@ export class ContasComSessoes extends ContasBase {
       .all(id);
   }
 
-  /** Apaga a conta e, com ela, tudo o que é dela no banco. Os arquivos são de quem chama. */
+  /**
+   * Ninguém mais entra por ela, e o e-mail, o nome e o código ficam livres. O que a pessoa escreveu e enviou sai depois,
+   * e a conta por último.
+   */
   excluir(id: string): void {
     transacao(this.db, () => {
-      // Sem uma das duas pessoas ninguém mais chega à conversa, que ficaria no banco para sempre.
-      this.db.prepare('DELETE FROM salas WHERE id IN (SELECT sala_id FROM dms WHERE a_id = ? OR b_id = ?)').run(id, id);
-      this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
+      marcarExclusao(this.db, 'conta', id, this.now());
+      this.db
+        .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
+        .run('Conta excluída', id);
+      for (const tabela of ['sessoes', 'tokens_email', 'membros']) {
+        this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
+      }
+      this.db.prepare('DELETE FROM amizades WHERE de_id = ? OR para_id = ?').run(id, id);
     });
-  }
-
-  senhaConfere(id: string, senha: unknown): boolean {
-    const hash = this.hashDe(id);
-    return hash !== undefined && conferirSenha(comoSenha(senha), hash);
   }
 
   /** O token só existe em claro nesta resposta. */

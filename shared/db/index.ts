@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
 import { type Banco, type Consulta, transacao } from './banco.ts';
+import { COMPLEMENTOS } from './complementos.ts';
 import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
@@ -85,6 +86,7 @@ export function abrir(arquivo: string): Banco {
     }
     db.pragma('temp_store = MEMORY');
     migrar(db as unknown as Banco);
+    db.exec(COMPLEMENTOS);
     return comConsultasGuardadas(db);
   } catch (erro) {
     db.close();

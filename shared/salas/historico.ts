@@ -6,6 +6,7 @@ import { SalasComBusca } from './busca.ts';
 /** Um canal nunca aberto conta só o que chegou nos últimos dias. */
 const JANELA_NUNCA_ABERTO_MS = 7 * 24 * 60 * 60 * 1000;
 const PAGINA_MAX = 100;
+const EXPORTADAS_POR_VEZ = 200;
 
 export interface PedidoDeHistorico {
   limite?: number;
@@ -64,15 +65,21 @@ export class SalasComHistorico extends SalasComBusca {
     return onde.length === 0 || onde.some(({ canal }) => !canal || this.canais.podeAcessar(canal, usuarioId));
   }
 
-  /** Tudo o que a pessoa escreveu, para ela levar embora. */
-  mensagensDe(usuarioId: string): MensagemExportada[] {
-    return this.db
-      .prepare<MensagemExportada>(
-        `SELECT m.id, s.nome AS sala, c.nome AS canal, m.texto, m.criado_em, m.editado_em, a.nome AS anexo
+  /** Tudo o que a pessoa escreveu, para ela levar embora, uma página de cada vez. */
+  *mensagensDe(usuarioId: string): Generator<MensagemExportada[]> {
+    const pagina = this.db.prepare<MensagemExportada>(
+      `SELECT m.id, s.nome AS sala, c.nome AS canal, m.texto, m.criado_em, m.editado_em, a.nome AS anexo
          FROM mensagens m JOIN salas s ON s.id = m.sala_id LEFT JOIN canais c ON c.id = m.canal_id
-         LEFT JOIN anexos a ON a.id = m.anexo_id WHERE m.usuario_id = ? ORDER BY m.id`,
-      )
-      .all(usuarioId);
+         LEFT JOIN anexos a ON a.id = m.anexo_id WHERE m.usuario_id = ? AND m.id > ? ORDER BY m.id LIMIT ${EXPORTADAS_POR_VEZ}`,
+    );
+    let ate = 0;
+    for (;;) {
+      const mensagens = pagina.all(usuarioId, ate);
+      const ultima = mensagens.at(-1);
+      if (!ultima) return;
+      yield mensagens;
+      ate = ultima.id;
+    }
   }
 
   /** A última mensagem que a pessoa leu no canal; nada se ela nunca o abriu. */

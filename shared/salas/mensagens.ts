@@ -17,7 +17,7 @@ export interface PedidoDeMensagem {
 /** Escrever uma mensagem. */
 export class SalasComMensagens extends SalasComProjecao {
   canalDe(canalId: string): LinhaDeCanal | undefined {
-    return this.db.prepare<LinhaDeCanal>('SELECT * FROM canais WHERE id = ?').get(canalId);
+    return this.canais.buscar(canalId);
   }
 
   enviarMensagem(

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { aceita, criarCenario, dizer } from '../../testes/cenario.ts';
+import { aceita, apagarExcluidos, criarCenario, dizer } from '../../testes/cenario.ts';
 import { ID as BOT } from '../bot-musica.ts';
 import { ALFABETO, emojiValido, limpar, type Salas } from './index.ts';
 
@@ -149,7 +149,7 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   expect(salas.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
 });
 
-test('só o dono exclui a sala, e tudo o que era dela vai junto', () => {
+test('só o dono exclui a sala, e tudo o que era dela vai junto', async () => {
   const { db } = cenario;
   cenario.sala('dm', 'dm');
   salas.criarConvite('s', 'ana');
@@ -164,7 +164,8 @@ test('só o dono exclui a sala, e tudo o que era dela vai junto', () => {
     'Só o dono pode excluir a sala.',
     true,
   ]);
-  const restos = ['convites', 'mensagens', 'leituras', 'enquete_votos'].filter((tabela) =>
+  await apagarExcluidos(db);
+  const restos = ['exclusoes', 'convites', 'mensagens', 'leituras', 'enquete_votos'].filter((tabela) =>
     db.prepare(`SELECT 1 FROM ${tabela}`).get(),
   );
   expect([restos, salas.idsDosMembros('s'), cenario.canais.listar('s')]).toEqual([[], [], []]);

@@ -1,15 +1,12 @@
-import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { ID as BOT } from '../bot-musica.ts';
 import type { LinhaDaSala, Papel, Sala } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { corAoAcaso } from '../contas/registro.ts';
 import { transacao } from '../db/banco.ts';
+import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
 import { LIMITES, SalasBase } from './base.ts';
 import { limpar } from './texto.ts';
-
-/** Alguns milésimos de segundo de cada vez. */
-const APAGADAS_POR_VEZ = 500;
 
 const naoEncontrada = () => falha('Sala não encontrada.');
 
@@ -74,22 +71,21 @@ export class SalasComVida extends SalasBase {
     return sala.dono_id === usuarioId ? { ok: true } : falha('Só o dono pode excluir a sala.');
   }
 
-  /** Os arquivos guardados são de quem chama. */
   excluir(salaId: string, usuarioId: string): Resultado {
     const pode = this.podeExcluir(salaId, usuarioId);
-    if (pode.ok) this.db.prepare('DELETE FROM salas WHERE id = ?').run(salaId);
+    if (pode.ok) this.fechar(salaId);
     return pode;
   }
 
-  /**
-   * Apaga aos poucos as mensagens do que vai ser excluído em seguida. Elas iriam junto de qualquer jeito, mas uma
-   * conversa de anos apagada de uma vez pararia o servidor para todo mundo.
-   */
-  async esvaziar(campo: 'sala_id' | 'canal_id' | 'usuario_id', id: string): Promise<void> {
-    const apagar = this.db.prepare(
-      `DELETE FROM mensagens WHERE id IN (SELECT id FROM mensagens WHERE ${campo} = ? LIMIT ${APAGADAS_POR_VEZ})`,
-    );
-    while (apagar.run(id).changes > 0) await proximaVolta();
+  /** Sem membros e sem convites a sala já não existe para ninguém. */
+  fechar(salaId: string): void {
+    transacao(this.db, () => {
+      marcarExclusao(this.db, 'sala', salaId, this.now());
+      for (const tabela of ['membros', 'convites', 'dms']) {
+        this.db.prepare(`DELETE FROM ${tabela} WHERE sala_id = ?`).run(salaId);
+      }
+      this.db.prepare('UPDATE salas SET publica = 0 WHERE id = ?').run(salaId);
+    });
   }
 
   listarDoUsuario(usuarioId: string): Sala[] {

@@ -23,7 +23,7 @@ export function ligarConta({ api, plataforma, pagina, ligacao, casca, aviso, ava
       'footer',
       { class: 'eu' },
       foto,
-      el('span', { class: 'eu-texto' }, nome, codigo),
+      el('span', { class: 'eu-texto' }, nome, el('span', { class: 'eu-linha' }, codigo)),
       el(
         'button',
         { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: sair },

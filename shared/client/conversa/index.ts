@@ -3,6 +3,7 @@ import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.t
 import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarCompositor } from '../chat/compositor.ts';
+import { juntarLeituras } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
 import { criarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
@@ -51,8 +52,9 @@ export function ligarConversa(nucleo: Nucleo) {
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
     carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
-    marcarLida: ({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
+    marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
+    ),
     vazio: canalVazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });

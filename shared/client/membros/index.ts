@@ -9,6 +9,7 @@ export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): v
   const total = el('span');
   const lista = el('div');
   const abrir = casca.botaoDaGaveta('membros');
+  abrir.dataset.modos = 'sala';
   casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total)), lista);
   casca.cabecalho.append(abrir);
   const desenharLista = criarListaDeMembros(lista, avatar);
@@ -16,9 +17,6 @@ export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): v
   pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {
     const { detalhe, atividades, ouvindo } = estado;
     const membros = detalhe && !detalhe.dm ? detalhe.membros : [];
-    casca.membros.hidden = membros.length === 0;
-    abrir.hidden = membros.length === 0;
-    casca.app.classList.toggle('com-membros', membros.length > 0);
     total.textContent = `— ${membros.length}`;
     desenharLista({ membros, cargos: detalhe?.cargos ?? [], statusDe: pagina.statusDe, atividades, ouvindo });
   });

@@ -22,13 +22,20 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   const corpoDaLateral = el('div', { class: 'lateral-corpo' });
   const colunas = {
     lateral: el('aside', { class: 'lateral', tabindex: -1, 'aria-label': 'Canais' }, cabecaDaLateral, corpoDaLateral),
-    membros: el('aside', { class: 'membros', tabindex: -1, 'aria-label': 'Membros', hidden: true }),
+    membros: el('aside', { class: 'membros', tabindex: -1, 'aria-label': 'Membros', 'data-modos': 'sala' }),
   };
   const cabecalho = el('header', { class: 'cabecalho' }, botaoDaGaveta('lateral'));
   const cena = el('div', { class: 'cena' });
   const conversa = el('main', { class: 'conversa', 'data-modos': 'sala dm' }, cabecalho, cena);
   const inicio = el('main', { class: 'inicio', 'data-modos': 'inicio' }, botaoDaGaveta('lateral'));
-  const veu = el('div', { class: 'veu', onclick: () => fecharGaveta() });
+  // Um botão, para quem navega pelo toque sem ver a tela; no teclado há o Esc.
+  const veu = el('button', {
+    type: 'button',
+    class: 'veu',
+    tabindex: -1,
+    'aria-label': 'Voltar à conversa',
+    onclick: () => fecharGaveta(),
+  });
   const app = el('div', { class: 'app' }, veu, trilha, topo, colunas.lateral, conversa, inicio, colunas.membros);
   const torradas = el('div', { class: 'torradas' });
   document.body.append(app, torradas);
@@ -47,8 +54,9 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   }
 
   function abrirGaveta(gaveta: Gaveta, quemAbriu: HTMLElement): void {
-    const nela = gaveta === 'lateral' ? [trilha, topo, colunas.lateral] : [colunas.membros];
-    const atras = [trilha, topo, colunas.lateral, conversa, inicio, colunas.membros].filter((um) => !nela.includes(um));
+    const nela = gaveta === 'lateral' ? [veu, trilha, topo, colunas.lateral] : [veu, colunas.membros];
+    // Da barra do topo, só os botões vêm com a gaveta.
+    const atras = [...(app.children as Iterable<HTMLElement>), recados].filter((um) => !nela.includes(um));
     aberta = { gaveta, quemAbriu, atras };
     app.classList.add(gaveta === 'lateral' ? 'lateral-aberta' : 'membros-abertos');
     for (const elemento of atras) elemento.inert = true;
@@ -72,8 +80,15 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     return botao;
   }
 
-  app.addEventListener('keydown', (evento) => {
-    if (evento.key === 'Escape' && fecharGaveta()) evento.stopPropagation();
+  // Quem toca no que já está aberto quer voltar a ele.
+  colunas.lateral.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
+  });
+  // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela tem o foco, e fecha antes.
+  document.addEventListener('keydown', (evento) => {
+    const { key, target } = evento;
+    const daqui = target === document.body || app.contains(target as Node);
+    if (key === 'Escape' && daqui && fecharGaveta()) evento.stopImmediatePropagation();
   });
   // Com espaço para a coluna não há gaveta, e nada pode continuar atrás dela.
   for (const [gaveta, largura] of Object.entries(ATE_PX)) {

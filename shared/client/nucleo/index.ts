@@ -1,6 +1,7 @@
 import { textoDaFalha } from '../api.ts';
 import { aoApagarNoutraAba } from '../cache-salas.ts';
 import { ligarCanais } from '../canais/index.ts';
+import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
@@ -24,6 +25,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const { api, pagina, ligacao, aviso, carregarSalas } = nucleo;
 
   ligarSituacao(nucleo);
+  ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo);
   const trilha = ligarTrilha(nucleo, conversa);
   ligarSalas(nucleo, conversa);

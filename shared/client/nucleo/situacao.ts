@@ -14,7 +14,7 @@ export function ligarSituacao({ casca, ligacao }: Nucleo): void {
   function avisarVersao(versao: string): void {
     const recado = el(
       'div',
-      { class: 'torrada torrada-versao', role: 'status' },
+      { class: 'torrada-versao', role: 'status' },
       el('b', {}, `Nova versão do Quorbel${versao && ` (${versao})`}`),
       el('p', {}, 'Atualize quando quiser — esta continua funcionando.'),
       el('button', { type: 'button', class: 'btn btn-primario', onclick: () => location.reload() }, 'Atualizar'),

@@ -1,0 +1,41 @@
+import { spawn } from 'node:child_process';
+import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+const RAIZ = join(import.meta.dirname, '..');
+const DO_SERVIDOR = ['package.json', 'package-lock.json', 'server.ts', 'server', 'shared', 'public', 'ferramentas'];
+
+/** `npm start` constrói antes de subir: numa cópia, não mexe no que os outros testes estão usando. */
+function copiar(): string {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-npm-start-'));
+  for (const nome of DO_SERVIDOR) cpSync(join(RAIZ, nome), join(pasta, nome), { recursive: true });
+  symlinkSync(join(RAIZ, 'node_modules'), join(pasta, 'node_modules'));
+  return pasta;
+}
+
+test('SIGTERM a `npm start` encerra o servidor em ordem, e o npm espera por ele', async () => {
+  const pasta = copiar();
+  // Um grupo só deles: se o teste falhar, o servidor que sobrar vai junto.
+  const npm = spawn('npm', ['start'], {
+    cwd: pasta,
+    detached: true,
+    env: { PATH: process.env.PATH, HOME: pasta, PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db') },
+  });
+  onTestFinished(() => {
+    try {
+      process.kill(-Number(npm.pid), 'SIGKILL');
+    } catch {
+      // Já não há ninguém no grupo.
+    }
+    rmSync(pasta, { recursive: true, force: true });
+  });
+  let escrito = '';
+  for (const saida of [npm.stdout, npm.stderr]) saida.on('data', (parte) => (escrito += parte));
+  const fim = new Promise((pronto) => npm.once('exit', (status, sinal) => pronto(sinal ?? status)));
+  await expect.poll(() => escrito, { timeout: 60_000 }).toContain('ouvindo em');
+  npm.kill('SIGTERM');
+  expect(await fim).toBe(0);
+  expect(escrito).toContain('[info] encerrado\n');
+}, 90_000);

@@ -1,0 +1,49 @@
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { setImmediate as proximaVolta } from 'node:timers/promises';
+import type { Response } from 'express';
+
+const escrito = (valor: unknown, recuo: string): string =>
+  JSON.stringify(valor, null, 2).replaceAll('\n', `\n${recuo}`);
+
+const ehPaginada = (valor: unknown): valor is Generator<unknown[]> =>
+  typeof valor === 'object' && valor !== null && 'next' in valor;
+
+async function* emPedacos(documento: Record<string, unknown>): AsyncGenerator<string> {
+  let abre = '{';
+  for (const [campo, valor] of Object.entries(documento)) {
+    yield `${abre}\n  ${JSON.stringify(campo)}: `;
+    abre = ',';
+    if (!ehPaginada(valor)) {
+      yield escrito(valor, '  ');
+      continue;
+    }
+    let abreItem = '[';
+    for (const pagina of valor) {
+      let texto = '';
+      for (const item of pagina) {
+        texto += `${abreItem}\n    ${escrito(item, '    ')}`;
+        abreItem = ',';
+      }
+      yield texto;
+      // Entre uma página e outra, os outros são atendidos.
+      await proximaVolta();
+    }
+    yield abreItem === '[' ? '[]' : '\n  ]';
+  }
+  yield '\n}';
+}
+
+/**
+ * Manda um documento tão grande quanto for preciso, na velocidade de quem o recebe. Um campo que é um gerador de páginas
+ * sai como uma lista, lida aos poucos.
+ */
+export async function enviarJson(res: Response, documento: Record<string, unknown>): Promise<void> {
+  res.type('application/json');
+  try {
+    await pipeline(Readable.from(emPedacos(documento)), res);
+  } catch (erro) {
+    // Quem recebia desistiu no meio: não há a quem responder.
+    if ((erro as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') throw erro;
+  }
+}

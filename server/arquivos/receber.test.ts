@@ -1,0 +1,55 @@
+import { readdirSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { setTimeout as esperar } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { DISCO_CHEIO } from '../../shared/arquivos.ts';
+import { subirApi } from '../../testes/api.ts';
+import { darPrazo } from './prazo.ts';
+
+const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
+
+test('um disco quase cheio recusa arquivos, nunca mensagens', async () => {
+  const cheio = await subirApi({ RESERVA_DISCO_MB: String(2 ** 40) });
+  onTestFinished(() => cheio.fechar());
+  const ana = cheio.pessoa('ana');
+  const { id } = (await ana.pedir('POST', '/salas', { nome: 'Sala' })).corpo.sala as { id: string };
+  const mandar = async (caminho: string) => {
+    const { status, corpo } = await ana.pedir('POST', caminho, PNG, { 'content-type': 'image/png', 'x-final': '1' });
+    return [status, corpo.erro];
+  };
+  expect(await mandar(`/salas/${id}/anexos`)).toEqual([507, DISCO_CHEIO]);
+  expect(await mandar(`/salas/${id}/anexos/partes`)).toEqual([507, DISCO_CHEIO]);
+  expect(await mandar('/perfil/avatar')).toEqual([400, DISCO_CHEIO]);
+  expect(cheio.salas.enviarMensagem(id, 'ana', 'ainda cabe').ok).toBe(true);
+  await expect.poll(() => readdirSync(join(cheio.pasta, 'anexos', '.tmp'))).toEqual([]);
+});
+
+test('o que continua chegando tem tempo, e o que parou ouve que parou', async () => {
+  const api = await subirApi();
+  onTestFinished(() => api.fechar());
+  expect(api.server.requestTimeout).toBeGreaterThanOrEqual(3_600_000);
+  darPrazo(api.server, 500);
+  const ana = api.pessoa('ana');
+  const { id } = (await ana.pedir('POST', '/salas', { nome: 'Sala' })).corpo.sala as { id: string };
+  const mandar = async (partes: number) => {
+    const envio = request(`${api.url}/api/salas/${id}/anexos`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${ana.token}`, 'x-quorbel': '1' },
+    });
+    const resposta = new Promise<[number | undefined, object]>((pronto) => {
+      envio.on('response', async (res) => pronto([res.statusCode, JSON.parse(String(await res.toArray()))]));
+    });
+    for (let parte = 0; parte < partes; parte++) {
+      envio.write(Buffer.alloc(16 * 1024));
+      await esperar(50);
+    }
+    return { envio, resposta };
+  };
+  const lento = await mandar(30);
+  lento.envio.end();
+  expect(await lento.resposta).toMatchObject([201, { anexo: { tamanho: 30 * 16 * 1024 } }]);
+  const parado = await mandar(1);
+  expect(await parado.resposta).toEqual([408, { erro: 'O envio parou no caminho. Tente de novo.' }]);
+  await expect.poll(() => readdirSync(join(api.pasta, 'anexos', '.tmp'))).toEqual([]);
+});

@@ -1,0 +1,26 @@
+import { io } from 'socket.io-client';
+import { expect, test } from 'vitest';
+import { abrirLinha } from '../../testes/linha.ts';
+import { entrar, subirTempoReal } from '../../testes/tempo-real.ts';
+
+test('quem não lê o que recebe é cortado, e quem lê o mesmo continua', async () => {
+  const tr = await subirTempoReal();
+  const bia = await tr.ligar('bia');
+  const conectada = () => tr.tempoReal.ganchos.conectado('ana');
+  for (const transporte of ['websocket', 'polling']) {
+    const linha = await abrirLinha(tr.porta);
+    const opcoes = { auth: { token: tr.pessoa('ana') }, transports: [transporte], reconnection: false, forceNew: true };
+    const ana = await entrar(io(`http://127.0.0.1:${linha.porta}`, opcoes));
+    linha.emudecer({ soRespostas: true });
+    // O sistema também guarda alguns megabytes antes de a fila do servidor crescer.
+    for (let enviados = 0; enviados < 40 && conectada(); enviados++) {
+      tr.io.emit('servidor:versao', 'x'.repeat(1_000_000));
+      await bia.ouviu();
+    }
+    expect([conectada(), bia.socket.connected], transporte).toEqual([false, true]);
+    ana.socket.close();
+    await linha.fechar();
+  }
+  expect(tr.linhas).toEqual(Array(2).fill('warn conexão cortada: não lê o que recebe undefined'));
+  await tr.fechar();
+});

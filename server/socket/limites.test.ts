@@ -1,0 +1,68 @@
+import { afterEach, expect, test } from 'vitest';
+import { subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
+
+let tr: TempoRealDeTeste;
+afterEach(() => tr.fechar());
+
+const NADA_VOLTA = { CHAT_PER_SEC: '0', EVENTOS_PER_SEC: '0', SIGNAL_PER_SEC: '0' };
+
+test('voltar com outra conexão não devolve as mensagens já gastas', async () => {
+  tr = await subirTempoReal({ ...NADA_VOLTA, CHAT_BURST: '3' });
+  const sala = tr.criarSala('ana', 'bia');
+  const escrever = async (id: string) => {
+    const conexao = await tr.ligar(id);
+    await conexao.pedir('sala:entrar', { salaId: sala.id });
+    const { ok } = await conexao.pedir('chat:enviar', { salaId: sala.id, texto: 'oi' });
+    return { ok, conexao };
+  };
+  const primeira = await escrever('ana');
+  primeira.conexao.socket.close();
+  await expect.poll(() => tr.tempoReal.ganchos.conectado('ana')).toBe(false);
+  const seguintes = [await escrever('ana'), await escrever('ana'), await escrever('ana'), await escrever('bia')];
+  expect([primeira, ...seguintes].map(({ ok }) => ok)).toEqual([true, true, true, false, true]);
+});
+
+test('uma enxurrada de avisos para no limite da pessoa, e os sinais da chamada têm o deles', async () => {
+  tr = await subirTempoReal({ ...NADA_VOLTA, EVENTOS_BURST: '20' });
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, outra, bia] = [await tr.ligar('ana'), await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) {
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz });
+  }
+  await bia.ouviu();
+  for (let vez = 0; vez < 100; vez++) {
+    ana.socket.emit('sala:atividade', { jogo: `jogo ${vez}` });
+    ana.socket.emit('voz:estado', { mudo: vez % 2 === 0 });
+    ana.socket.emit('voz:sinal', { para: bia.id, dados: vez + 1 });
+  }
+  await ana.ouviu();
+  expect(await outra.pedir('sala:entrar', { salaId: sala.id })).toEqual({ ok: false, erro: 'Calma aí.' });
+  const nomes = await bia.nomes();
+  const quantos = (nome: string) => nomes.filter((ouvido) => ouvido === nome).length;
+  expect([quantos('sala:atividade'), quantos('voz:estado'), quantos('voz:sinal')]).toEqual([9, 9, 100]);
+});
+
+test('dizer de novo o estado do microfone não chega a ninguém', async () => {
+  tr = await subirTempoReal();
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  await bia.pedir('sala:entrar', { salaId: sala.id });
+  await ana.pedir('voz:entrar', { canalId: sala.voz });
+  await bia.ouviu();
+  for (const estado of [
+    { mudo: true },
+    { mudo: true },
+    { mudo: true, surdo: false, afk: false },
+    {},
+    { surdo: true },
+  ]) {
+    ana.socket.emit('voz:estado', estado);
+  }
+  await ana.ouviu();
+  const ouvidos = await bia.ouviuDe('voz:estado');
+  expect(ouvidos.map(({ participantes: [dela] }) => [dela?.mudo, dela?.surdo])).toEqual([
+    [true, false],
+    [true, true],
+  ]);
+});

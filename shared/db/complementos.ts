@@ -1,0 +1,12 @@
+/**
+ * O que o schema ganhou depois das migrações, feito a cada subida se faltar. A versão anterior do servidor, que ainda
+ * roda ao lado por um tempo, não precisa saber de nada disto.
+ */
+export const COMPLEMENTOS = `
+  CREATE TABLE IF NOT EXISTS exclusoes (
+    alvo TEXT PRIMARY KEY,
+    tipo TEXT NOT NULL,
+    criado_em INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
+`;
