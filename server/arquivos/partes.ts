@@ -9,6 +9,8 @@ import { type Resposta, recusar } from '../rotas/resposta.ts';
 
 const ENVIO_PARADO_MS = 600_000;
 const ENVIOS_POR_PESSOA = 4;
+/** Depois disto, o envio de que nada mais chega dá o lugar a um novo: quem desistiu dele não avisa. */
+const DESISTIU_MS = 30_000;
 const MIB = 1024 ** 2;
 
 interface Envio {
@@ -59,8 +61,13 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
 
   function abrir(dono: string, { chave, temporario, recusa }: Destino): Resposta | string {
     if (recusa) return recusar(404, recusa);
-    const abertos = [...envios.values()].filter((envio) => envio.dono === dono).length;
-    if (abertos >= ENVIOS_POR_PESSOA) return recusar(429, 'Muitos envios seguidos. Espere um pouco.');
+    const abertos = [...envios].filter(([, envio]) => envio.dono === dono);
+    const [maisParado] = abertos.toSorted(([, um], [, outro]) => um.visto - outro.visto);
+    if (maisParado && abertos.length >= ENVIOS_POR_PESSOA) {
+      const [id, { visto }] = maisParado;
+      if (agora() - visto < DESISTIU_MS) return recusar(429, 'Muitos envios seguidos. Espere um pouco.');
+      descartar(id);
+    }
     const cheio = limites.envio(dono);
     if (cheio) return cheio;
     const id = randomBytes(16).toString('hex');
