@@ -1,4 +1,4 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
@@ -103,32 +103,41 @@ test('depois de entrar, a pessoa volta só para uma página deste site', async (
   }
 });
 
-test('o formulário diz o que falta, na ordem, e guarda o que foi escrito', async ({ page }) => {
+test('o formulário diz o que falta, na ordem, no campo que falta, sem nada sair do lugar', async ({ page }) => {
   await page.goto(`${servidor.url}/cadastrar`);
-  const alerta = page.getByRole('alert');
   const enviar = page.getByRole('button', { name: 'Criar conta' });
-  const passos: [() => Promise<unknown>, string][] = [
-    [async () => {}, 'Preencha e-mail e senha.'],
-    [
-      async () => {
-        await page.getByLabel('E-mail').fill('x');
-        await page.getByLabel('Senha').fill('curta');
-      },
-      'Escolha um nome de usuário com pelo menos 3 caracteres.',
-    ],
-    [() => page.getByLabel('Nome de usuário').fill('Bia'), 'Informe seu nome completo.'],
-    [() => page.getByLabel('Nome completo').fill('Bia Reis'), 'Informe sua data de nascimento.'],
-    [() => page.getByLabel('Data de nascimento').fill('2015-01-01'), 'O Quorbel é só para maiores de 18 anos.'],
-    [() => page.getByLabel('Data de nascimento').fill('1990-01-01'), /aceitar os Termos de Uso/.source],
-    [() => page.getByRole('checkbox').check(), 'E-mail inválido.'],
-    [() => page.getByLabel('E-mail').fill('bia@x.test'), 'A senha precisa ter pelo menos 8 caracteres.'],
+  const lugar = await enviar.boundingBox();
+  const [email, senha, usuario, nome, nascimento] = [
+    page.getByLabel('E-mail'),
+    page.getByLabel('Senha'),
+    page.getByLabel('Nome de usuário'),
+    page.getByLabel('Nome completo'),
+    page.getByLabel('Data de nascimento'),
   ];
-  for (const [preencher, texto] of passos) {
+  const aceite = page.getByRole('checkbox');
+  const passos: [() => Promise<unknown>, Locator, string | RegExp][] = [
+    [async () => {}, email, 'Preencha e-mail e senha.'],
+    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
+    [() => senha.fill('curta'), usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
+    [() => usuario.fill('Bia'), nome, 'Informe seu nome completo.'],
+    [() => nome.fill('Bia Reis'), nascimento, 'Informe sua data de nascimento.'],
+    [() => nascimento.fill('2015-01-01'), nascimento, 'O Quorbel é só para maiores de 18 anos.'],
+    [() => nascimento.fill('1990-01-01'), aceite, /aceitar os Termos de Uso/],
+    [() => aceite.check(), email, 'E-mail inválido.'],
+    [() => email.fill('bia@x.test'), senha, 'A senha precisa ter pelo menos 8 caracteres.'],
+  ];
+  for (const [preencher, campo, texto] of passos) {
     await preencher();
     await enviar.click();
-    await expect(alerta).toContainText(texto);
+    await expect(campo).toHaveAccessibleDescription(texto);
+    await expect(campo).toBeFocused();
+    await expect(page.locator('[aria-invalid]')).toHaveCount(1);
+    await expect(page.getByRole('alert')).toHaveText(texto);
+    expect(await enviar.boundingBox()).toEqual(lugar);
   }
-  await expect(page.getByLabel('Nome completo')).toHaveValue('Bia Reis');
+  await expect(nome).toHaveValue('Bia Reis');
+  await page.getByRole('tab', { name: 'Entrar' }).click();
+  await expect(page.locator('[aria-invalid]')).toHaveCount(0);
 });
 
 /** Uma resposta da API que só chega quando o teste manda. */
@@ -200,6 +209,25 @@ test('o segredo do link sai do endereço mesmo que o resto da página não carre
   await page.route('**/js/redefinir-senha.js', (rota) => rota.abort());
   await page.goto(`${servidor.url}/redefinir-senha#token=segredo`);
   await expect(page).toHaveURL(`${servidor.url}/redefinir-senha`);
+});
+
+test('antes do código da página, a senha não vai para o endereço', async ({ page }) => {
+  await page.route('**/js/entrar.js', (rota) => rota.abort());
+  await page.goto(`${servidor.url}/entrar`);
+  await page.getByLabel('Senha').fill('segredo bom');
+  const enviado = page.waitForRequest((pedido) => pedido.isNavigationRequest());
+  await page.keyboard.press('Enter');
+  expect((await enviado).url()).toBe(`${servidor.url}/entrar`);
+});
+
+test('antes do estilo, todas as páginas já são escuras', async ({ page }) => {
+  await page.route('**/*.css', (rota) => rota.abort());
+  await page.route('**/*.js', (rota) => rota.abort());
+  const caminhos = ['/', '/app', '/entrar', '/redefinir-senha', '/convite/AB12', '/termos', '/privacidade'];
+  for (const caminho of caminhos) {
+    await page.goto(servidor.url + caminho);
+    expect(await page.evaluate(() => getComputedStyle(document.body).color), caminho).toBe('rgb(255, 255, 255)');
+  }
 });
 
 test('sem armazenamento o link ainda serve, e outro colado na mesma aba também', async ({ page }) => {
