@@ -1,5 +1,6 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
+import { abrirPessoa, SENHA } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -8,8 +9,6 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '50' });
 });
 test.afterAll(() => servidor.parar());
-
-const SENHA = 'segredo bom';
 
 async function cadastrar(page: Page, raiz: string, email: string): Promise<void> {
   await page.goto(`${raiz}/cadastrar`);
@@ -39,8 +38,7 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
   await cadastrar(page, raiz, email);
   await expect(page).toHaveURL(`${raiz}/app`);
   await expect(page.locator('#eu-nome')).toHaveText('Ana');
-  await page.getByRole('button', { name: 'Sair da conta' }).click();
-  await page.getByRole('button', { name: 'Sair', exact: true }).click();
+  await sairDaConta(page);
   await expect(page.getByRole('link', { name: 'Criar conta' })).toBeVisible();
 
   await page.goto(`${raiz}/entrar`);
@@ -203,6 +201,74 @@ test('sem conseguir sair, a página diz que a conta continua aberta', async ({ p
   await expect(page.getByRole('button', { name: 'Sair' })).toBeEnabled();
   await page.getByRole('link', { name: 'Abrir o Quorbel' }).click();
   await expect(page).toHaveURL(/\/app$/);
+});
+
+async function sairDaConta(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('button', { name: 'Sair', exact: true }).click();
+}
+
+test('quem sai numa aba sai de todas, mesmo sem ter aberto uma sala', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const [noInicio, naCapa] = [await ana.context().newPage(), await ana.context().newPage()];
+  await noInicio.goto(`${servidor.url}/app`);
+  await naCapa.goto(servidor.url);
+  await expect(noInicio.locator('#eu-nome')).toHaveText('Ana');
+  await expect(naCapa.getByText('Você entrou como Ana.')).toBeVisible();
+  await sairDaConta(ana);
+  await expect(ana).toHaveURL(`${servidor.url}/`);
+  await expect(noInicio).toHaveURL(/\/entrar\?voltar=/);
+  await expect(naCapa.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+});
+
+test('uma saída que o servidor não ouviu vale já, e a próxima página a conclui antes de tudo', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const contexto = ana.context();
+  const outra = await contexto.newPage();
+  await outra.goto(`${servidor.url}/app`);
+  await expect(outra.locator('#eu-nome')).toHaveText('Ana');
+  const sessaoAberta = async () => (await contexto.request.get(`${servidor.url}/api/auth/eu`)).ok();
+
+  await contexto.route('**/api/auth/sair', (rota) => rota.fulfill({ status: 502, body: 'reiniciando' }));
+  await sairDaConta(ana);
+  await expect(ana.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+  await expect(outra).toHaveURL(/\/entrar\?voltar=/);
+  await ana.goto(`${servidor.url}/app`);
+  await expect(ana).toHaveURL(/\/entrar\?voltar=/);
+  expect(await sessaoAberta()).toBe(true);
+
+  await contexto.unroute('**/api/auth/sair');
+  const pedidos: string[] = [];
+  ana.on('request', (pedido) => pedidos.push(pedido.url().split('/api')[1] ?? ''));
+  await ana.goto(servidor.url);
+  await expect.poll(sessaoAberta).toBe(false);
+  expect(pedidos.find(Boolean)).toBe('/auth/sair');
+});
+
+test('uma saída por concluir nunca tira quem entrou depois', async ({ browser }) => {
+  const bia = { usuario: 'Bia', email: 'bia-depois@x.test', senha: SENHA };
+  const dados = { ...bia, nomeCompleto: 'Bia Lima', nascimento: '1995-03-10', aceite: true };
+  const { request } = await browser.newContext();
+  expect((await request.post(`${servidor.url}/api/auth/cadastrar`, { data: dados })).ok()).toBe(true);
+
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await ana.context().route('**/api/auth/sair', (rota) => rota.abort());
+  await expect(ana.locator('#eu-nome')).toHaveText('Ana');
+  await sairDaConta(ana);
+  await ana.getByRole('link', { name: 'Entrar' }).click();
+  const saida = await ana.evaluate(() => localStorage.getItem('quorbel.saida') ?? '');
+  expect(saida).not.toBe('');
+  await ana.getByLabel('E-mail').fill(bia.email);
+  await ana.getByLabel('Senha').fill(SENHA);
+  await ana.keyboard.press('Enter');
+  await expect(ana.locator('#eu-nome')).toHaveText('Bia');
+
+  // A página pode ter fechado antes de esquecer a saída: o servidor sabe de qual sessão ela era.
+  await ana.context().unroute('**/api/auth/sair');
+  await ana.evaluate((sessao) => localStorage.setItem('quorbel.saida', sessao), saida);
+  await ana.goto(`${servidor.url}/app`);
+  await expect(ana.locator('#eu-nome')).toHaveText('Bia');
+  expect(await ana.evaluate(() => localStorage.getItem('quorbel.saida'))).toBeNull();
 });
 
 test('o segredo do link sai do endereço mesmo que o resto da página não carregue', async ({ page }) => {

@@ -2,6 +2,7 @@ import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
+import { aoSairNoutraAba } from '../../shared/client/saida.ts';
 import { iniciaisDe } from '../../shared/regras/texto.ts';
 import { BASE, quorbelApi } from './api.ts';
 
@@ -61,6 +62,7 @@ function desenharAcoes(eu: ContaPropria | null): HTMLElement {
     );
   }
   if (eu) {
+    aoSairNoutraAba(() => location.reload());
     acoes.append(entrarPeloNavegador(doNavegador), el('p', {}, `Você está como ${eu.usuario}.`));
   } else {
     const voltar = `?voltar=${encodeURIComponent(location.pathname)}`;
