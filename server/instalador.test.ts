@@ -7,7 +7,7 @@ import express from 'express';
 import { expect, test } from 'vitest';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
-import { criarInstaladores } from './instalador.ts';
+import { criarInstaladores, haInstalador } from './instalador.ts';
 
 test('os links fixos levam ao instalador mais novo, na raiz e sob o prefixo', async () => {
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-instalador-'));
@@ -26,6 +26,7 @@ test('os links fixos levam ao instalador mais novo, na raiz e sob o prefixo', as
   const indisponivel = '404 Ainda não há instalador publicado para essa plataforma. Use a versão web por enquanto.';
   writeFileSync(join(pasta, 'latest-linux.yml'), 'version: 2\n');
   expect([await ir('/baixar'), await ir('/baixar/linux')]).toEqual([indisponivel, indisponivel]);
+  expect(haInstalador(pasta)).toBe(false);
 
   writeFileSync(join(pasta, 'latest.yml'), 'version: 1.2.0\r\npath:  Quorbel Setup 1.2.0.exe\r\n');
   writeFileSync(join(pasta, 'latest-linux.yml'), 'files:\n  - path: x\npath: Quorbel.AppImage\n');
@@ -35,6 +36,7 @@ test('os links fixos levam ao instalador mais novo, na raiz e sob o prefixo', as
     '/baixar/linux': '/updates/Quorbel.AppImage',
   };
   for (const [caminho, destino] of Object.entries(destinos)) expect(await ir(caminho)).toBe(destino);
+  expect(haInstalador(pasta)).toBe(true);
   // Com a barra no fim, o mesmo endereço relativo levaria a outro lugar.
   expect(await ir('/baixar/')).toMatch(/^404 /);
   expect([estatisticas.resumo().downloads, avisos.length]).toEqual([3, 2]);

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Router } from 'express';
 import type { Estatisticas } from '../shared/estatisticas.ts';
@@ -12,31 +12,42 @@ const INSTALADORES = [
   { endereco: '/baixar/linux', indice: 'latest-linux.yml', acima: '../', plataforma: 'linux' },
 ] as const;
 
+const PUBLICADOS = join(RAIZ, 'public', 'updates');
+
 interface Opcoes {
   estatisticas: Estatisticas;
   log: Log;
   pasta?: string;
 }
 
-/** O nome do instalador leva a versão; estes endereços fixos levam sempre ao mais novo. */
-export function criarInstaladores({ estatisticas, log, pasta = join(RAIZ, 'public', 'updates') }: Opcoes): Router {
-  async function nomeDoInstalador(indice: string): Promise<string> {
-    const linhas = (await readFile(join(pasta, indice), 'utf8')).split('\n');
-    const nome = linhas
-      .find((linha) => linha.startsWith('path:'))
-      ?.slice('path:'.length)
-      .trim();
-    if (!nome) throw new Error(`${indice} não tem "path"`);
-    return nome;
-  }
+function nomeDoInstalador(pasta: string, indice: string): string {
+  const linhas = readFileSync(join(pasta, indice), 'utf8').split('\n');
+  const nome = linhas
+    .find((linha) => linha.startsWith('path:'))
+    ?.slice('path:'.length)
+    .trim();
+  if (!nome) throw new Error(`${indice} não tem "path"`);
+  return nome;
+}
 
+/** Se `/baixar` leva a algum lugar: antes disso, nenhuma página oferece o aplicativo. */
+export function haInstalador(pasta = PUBLICADOS): boolean {
+  try {
+    return nomeDoInstalador(pasta, INSTALADORES[0].indice) !== '';
+  } catch {
+    return false;
+  }
+}
+
+/** O nome do instalador leva a versão; estes endereços fixos levam sempre ao mais novo. */
+export function criarInstaladores({ estatisticas, log, pasta = PUBLICADOS }: Opcoes): Router {
   // Com a barra no fim o endereço relativo levaria a outro lugar, então ela não vale.
   const rotas = Router({ strict: true });
   for (const { endereco, indice, acima, plataforma } of INSTALADORES) {
-    rotas.get([endereco, `/quorbel${endereco}`], async (req, res) => {
+    rotas.get([endereco, `/quorbel${endereco}`], (req, res) => {
       let instalador: string;
       try {
-        instalador = await nomeDoInstalador(indice);
+        instalador = nomeDoInstalador(pasta, indice);
       } catch (falha) {
         log('warn', 'download indisponível', { feed: indice, err: mensagemDe(falha) });
         res

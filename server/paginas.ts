@@ -3,6 +3,7 @@ import { join, posix } from 'node:path';
 import express, { type Request, type Response, Router } from 'express';
 import type { Configuracao } from '../shared/config.ts';
 import { escapar } from '../shared/correio/modelos.ts';
+import { haInstalador } from './instalador.ts';
 import { POLITICA_DAS_PAGINAS } from './politica.ts';
 import { RAIZ } from './raiz.ts';
 
@@ -59,6 +60,10 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
   const textos = {
     '{{responsavel}}': responsavel || 'o operador deste servidor',
     '{{contato}}': contatoEmail || 'o contato divulgado pelo operador',
+    /** Um instalador é publicado com o servidor de pé. */
+    get '{{instalador}}'() {
+      return haInstalador() ? 'sim' : 'nao';
+    },
   };
 
   function enviar(req: Request, res: Response, pagina: string): void {

@@ -25,10 +25,19 @@ async function responder(page: Page, { previa = PREVIA as object, eu = null as s
 
 const cartao = (page: Page) => page.locator('#cartao');
 
+/** Como a página sai do servidor depois que um instalador é publicado. */
+const comInstalador = (page: Page) =>
+  page.addInitScript(() => {
+    document.addEventListener('readystatechange', () => {
+      document.getElementById('cartao')?.setAttribute('data-instalador', 'sim');
+    });
+  });
+
 test('quem ainda não tem conta vê a sala e volta ao convite depois de se registrar', async ({ page }) => {
   const raizes = [servidor.url];
   const proxy = temNginx() ? await subirProxy(servidor.porta) : null;
   if (proxy) raizes.push(proxy.url);
+  await comInstalador(page);
   await responder(page, {});
   for (const raiz of raizes) {
     await page.goto(`${raiz}/convite/ab12/`);
@@ -46,6 +55,7 @@ test('quem ainda não tem conta vê a sala e volta ao convite depois de se regis
 });
 
 test('quem já entrou aceita o convite e cai na sala', async ({ page }) => {
+  await comInstalador(page);
   await responder(page, { previa: { ...PREVIA, salaNome: 'Estudos', salaIcone: 'x.png', membros: 12 }, eu: 'Ana' });
   const pixel = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -62,8 +72,16 @@ test('quem já entrou aceita o convite e cai na sala', async ({ page }) => {
   await expect(page).toHaveURL(`${servidor.url}/app?sala=sala-1`);
 });
 
-test('no celular, sem aplicativo, entrar pelo navegador é o caminho principal', async ({ browser }) => {
+test('sem instalador, nada leva ao aplicativo: o navegador é o caminho principal', async ({ page }) => {
+  await responder(page, {});
+  await page.goto(`${servidor.url}/convite/AB12`);
+  await expect(page.getByRole('link', { name: 'Criar conta e entrar' })).toHaveClass(/btn-primario/);
+  await expect(cartao(page).getByRole('link')).toHaveText(['Criar conta e entrar', 'Já tenho conta']);
+});
+
+test('no celular também, mesmo com instalador', async ({ browser }) => {
   const page = await browser.newPage({ userAgent: 'Mozilla/5.0 (Linux; Android 15) Mobile' });
+  await comInstalador(page);
   await responder(page, { eu: 'Ana', aceitar: 'Essa sala está cheia.' });
   await page.goto(`${servidor.url}/convite/AB12`);
   const entrar = page.getByRole('button', { name: 'Entrar na sala' });

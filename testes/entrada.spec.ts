@@ -1,5 +1,6 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
+import { abrirPessoa, SENHA } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -8,8 +9,6 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '50' });
 });
 test.afterAll(() => servidor.parar());
-
-const SENHA = 'segredo bom';
 
 async function cadastrar(page: Page, raiz: string, email: string): Promise<void> {
   await page.goto(`${raiz}/cadastrar`);
@@ -39,8 +38,7 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
   await cadastrar(page, raiz, email);
   await expect(page).toHaveURL(`${raiz}/app`);
   await expect(page.locator('#eu-nome')).toHaveText('Ana');
-  await page.getByRole('button', { name: 'Sair da conta' }).click();
-  await page.getByRole('button', { name: 'Sair', exact: true }).click();
+  await sairDaConta(page);
   await expect(page.getByRole('link', { name: 'Criar conta' })).toBeVisible();
 
   await page.goto(`${raiz}/entrar`);
@@ -103,32 +101,41 @@ test('depois de entrar, a pessoa volta só para uma página deste site', async (
   }
 });
 
-test('o formulário diz o que falta, na ordem, e guarda o que foi escrito', async ({ page }) => {
+test('o formulário diz o que falta, na ordem, no campo que falta, sem nada sair do lugar', async ({ page }) => {
   await page.goto(`${servidor.url}/cadastrar`);
-  const alerta = page.getByRole('alert');
   const enviar = page.getByRole('button', { name: 'Criar conta' });
-  const passos: [() => Promise<unknown>, string][] = [
-    [async () => {}, 'Preencha e-mail e senha.'],
-    [
-      async () => {
-        await page.getByLabel('E-mail').fill('x');
-        await page.getByLabel('Senha').fill('curta');
-      },
-      'Escolha um nome de usuário com pelo menos 3 caracteres.',
-    ],
-    [() => page.getByLabel('Nome de usuário').fill('Bia'), 'Informe seu nome completo.'],
-    [() => page.getByLabel('Nome completo').fill('Bia Reis'), 'Informe sua data de nascimento.'],
-    [() => page.getByLabel('Data de nascimento').fill('2015-01-01'), 'O Quorbel é só para maiores de 18 anos.'],
-    [() => page.getByLabel('Data de nascimento').fill('1990-01-01'), /aceitar os Termos de Uso/.source],
-    [() => page.getByRole('checkbox').check(), 'E-mail inválido.'],
-    [() => page.getByLabel('E-mail').fill('bia@x.test'), 'A senha precisa ter pelo menos 8 caracteres.'],
+  const lugar = await enviar.boundingBox();
+  const [email, senha, usuario, nome, nascimento] = [
+    page.getByLabel('E-mail'),
+    page.getByLabel('Senha'),
+    page.getByLabel('Nome de usuário'),
+    page.getByLabel('Nome completo'),
+    page.getByLabel('Data de nascimento'),
   ];
-  for (const [preencher, texto] of passos) {
+  const aceite = page.getByRole('checkbox');
+  const passos: [() => Promise<unknown>, Locator, string | RegExp][] = [
+    [async () => {}, email, 'Preencha e-mail e senha.'],
+    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
+    [() => senha.fill('curta'), usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
+    [() => usuario.fill('Bia'), nome, 'Informe seu nome completo.'],
+    [() => nome.fill('Bia Reis'), nascimento, 'Informe sua data de nascimento.'],
+    [() => nascimento.fill('2015-01-01'), nascimento, 'O Quorbel é só para maiores de 18 anos.'],
+    [() => nascimento.fill('1990-01-01'), aceite, /aceitar os Termos de Uso/],
+    [() => aceite.check(), email, 'E-mail inválido.'],
+    [() => email.fill('bia@x.test'), senha, 'A senha precisa ter pelo menos 8 caracteres.'],
+  ];
+  for (const [preencher, campo, texto] of passos) {
     await preencher();
     await enviar.click();
-    await expect(alerta).toContainText(texto);
+    await expect(campo).toHaveAccessibleDescription(texto);
+    await expect(campo).toBeFocused();
+    await expect(page.locator('[aria-invalid]')).toHaveCount(1);
+    await expect(page.getByRole('alert')).toHaveText(texto);
+    expect(await enviar.boundingBox()).toEqual(lugar);
   }
-  await expect(page.getByLabel('Nome completo')).toHaveValue('Bia Reis');
+  await expect(nome).toHaveValue('Bia Reis');
+  await page.getByRole('tab', { name: 'Entrar' }).click();
+  await expect(page.locator('[aria-invalid]')).toHaveCount(0);
 });
 
 /** Uma resposta da API que só chega quando o teste manda. */
@@ -196,10 +203,97 @@ test('sem conseguir sair, a página diz que a conta continua aberta', async ({ p
   await expect(page).toHaveURL(/\/app$/);
 });
 
+async function sairDaConta(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('button', { name: 'Sair', exact: true }).click();
+}
+
+test('quem sai numa aba sai de todas, mesmo sem ter aberto uma sala', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const [noInicio, naCapa] = [await ana.context().newPage(), await ana.context().newPage()];
+  await noInicio.goto(`${servidor.url}/app`);
+  await naCapa.goto(servidor.url);
+  await expect(noInicio.locator('#eu-nome')).toHaveText('Ana');
+  await expect(naCapa.getByText('Você entrou como Ana.')).toBeVisible();
+  await sairDaConta(ana);
+  await expect(ana).toHaveURL(`${servidor.url}/`);
+  await expect(noInicio).toHaveURL(/\/entrar\?voltar=/);
+  await expect(naCapa.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+});
+
+test('uma saída que o servidor não ouviu vale já, e a próxima página a conclui antes de tudo', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const contexto = ana.context();
+  const outra = await contexto.newPage();
+  await outra.goto(`${servidor.url}/app`);
+  await expect(outra.locator('#eu-nome')).toHaveText('Ana');
+  const sessaoAberta = async () => (await contexto.request.get(`${servidor.url}/api/auth/eu`)).ok();
+
+  await contexto.route('**/api/auth/sair', (rota) => rota.fulfill({ status: 502, body: 'reiniciando' }));
+  await sairDaConta(ana);
+  await expect(ana.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+  await expect(outra).toHaveURL(/\/entrar\?voltar=/);
+  await ana.goto(`${servidor.url}/app`);
+  await expect(ana).toHaveURL(/\/entrar\?voltar=/);
+  expect(await sessaoAberta()).toBe(true);
+
+  await contexto.unroute('**/api/auth/sair');
+  const pedidos: string[] = [];
+  ana.on('request', (pedido) => pedidos.push(pedido.url().split('/api')[1] ?? ''));
+  await ana.goto(servidor.url);
+  await expect.poll(sessaoAberta).toBe(false);
+  expect(pedidos.find(Boolean)).toBe('/auth/sair');
+});
+
+test('uma saída por concluir nunca tira quem entrou depois', async ({ browser }) => {
+  const bia = { usuario: 'Bia', email: 'bia-depois@x.test', senha: SENHA };
+  const dados = { ...bia, nomeCompleto: 'Bia Lima', nascimento: '1995-03-10', aceite: true };
+  const { request } = await browser.newContext();
+  expect((await request.post(`${servidor.url}/api/auth/cadastrar`, { data: dados })).ok()).toBe(true);
+
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await ana.context().route('**/api/auth/sair', (rota) => rota.abort());
+  await expect(ana.locator('#eu-nome')).toHaveText('Ana');
+  await sairDaConta(ana);
+  await ana.getByRole('link', { name: 'Entrar' }).click();
+  const saida = await ana.evaluate(() => localStorage.getItem('quorbel.saida') ?? '');
+  expect(saida).not.toBe('');
+  await ana.getByLabel('E-mail').fill(bia.email);
+  await ana.getByLabel('Senha').fill(SENHA);
+  await ana.keyboard.press('Enter');
+  await expect(ana.locator('#eu-nome')).toHaveText('Bia');
+
+  // A página pode ter fechado antes de esquecer a saída: o servidor sabe de qual sessão ela era.
+  await ana.context().unroute('**/api/auth/sair');
+  await ana.evaluate((sessao) => localStorage.setItem('quorbel.saida', sessao), saida);
+  await ana.goto(`${servidor.url}/app`);
+  await expect(ana.locator('#eu-nome')).toHaveText('Bia');
+  expect(await ana.evaluate(() => localStorage.getItem('quorbel.saida'))).toBeNull();
+});
+
 test('o segredo do link sai do endereço mesmo que o resto da página não carregue', async ({ page }) => {
   await page.route('**/js/redefinir-senha.js', (rota) => rota.abort());
   await page.goto(`${servidor.url}/redefinir-senha#token=segredo`);
   await expect(page).toHaveURL(`${servidor.url}/redefinir-senha`);
+});
+
+test('antes do código da página, a senha não vai para o endereço', async ({ page }) => {
+  await page.route('**/js/entrar.js', (rota) => rota.abort());
+  await page.goto(`${servidor.url}/entrar`);
+  await page.getByLabel('Senha').fill('segredo bom');
+  const enviado = page.waitForRequest((pedido) => pedido.isNavigationRequest());
+  await page.keyboard.press('Enter');
+  expect((await enviado).url()).toBe(`${servidor.url}/entrar`);
+});
+
+test('antes do estilo, todas as páginas já são escuras', async ({ page }) => {
+  await page.route('**/*.css', (rota) => rota.abort());
+  await page.route('**/*.js', (rota) => rota.abort());
+  const caminhos = ['/', '/app', '/entrar', '/redefinir-senha', '/convite/AB12', '/termos', '/privacidade'];
+  for (const caminho of caminhos) {
+    await page.goto(servidor.url + caminho);
+    expect(await page.evaluate(() => getComputedStyle(document.body).color), caminho).toBe('rgb(255, 255, 255)');
+  }
 });
 
 test('sem armazenamento o link ainda serve, e outro colado na mesma aba também', async ({ page }) => {

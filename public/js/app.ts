@@ -1,5 +1,6 @@
 import { gravarTextoLocal, lerTextoLocal } from '../../shared/client/guardado.ts';
-import { ligarPagina } from '../../shared/client/nucleo/index.ts';
+import { ligarPagina, type Plataforma } from '../../shared/client/nucleo/index.ts';
+import { saidaPendente } from '../../shared/client/saida.ts';
 import { BASE } from './api.ts';
 
 /** A última conversa aberta neste aparelho. */
@@ -9,7 +10,7 @@ const ULTIMA = 'quorbel.ultima';
 const pergunta = new URLSearchParams(location.search);
 let indo = false;
 
-ligarPagina({
+const plataforma: Plataforma = {
   servidor: BASE,
   token: () => null,
   lugarInicial: () => pergunta.get('sala') || pergunta.get('dm') || lerTextoLocal(ULTIMA),
@@ -27,5 +28,13 @@ ligarPagina({
     indo = true;
     location.replace(`${BASE}/entrar?voltar=${encodeURIComponent(location.pathname + location.search)}`);
   },
-  aoSair: () => location.replace(`${BASE}/`),
-});
+  aoSair() {
+    // Um pedido que ainda volta sem sessão não muda mais o caminho.
+    indo = true;
+    location.replace(`${BASE}/`);
+  },
+};
+
+// Com uma saída por concluir, nada da conta pode aparecer aqui: a página de entrar a conclui.
+if (saidaPendente()) plataforma.aoPerderSessao();
+else ligarPagina(plataforma);

@@ -2,14 +2,15 @@ import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
+import { aoSairNoutraAba } from '../../shared/client/saida.ts';
 import { iniciaisDe } from '../../shared/regras/texto.ts';
 import { BASE, quorbelApi } from './api.ts';
 
 /** O que vem depois de `/convite/`. */
 const codigo = (location.pathname.slice(BASE.length).split('/')[2] ?? '').toUpperCase();
-/** Não há aplicativo para celulares. */
-const temApp = !/Android|iPhone|iPad|iPod|Mobile/i.test(navigator.userAgent);
 const cartao = porId('cartao');
+/** Antes do primeiro instalador não há aplicativo nenhum, e para celulares nunca há. */
+const temApp = cartao.dataset.instalador === 'sim' && !/Android|iPhone|iPad|iPod|Mobile/i.test(navigator.userAgent);
 
 const link = (classe: string, href: string, texto: string) => el('a', { class: `btn ${classe}`, href }, texto);
 
@@ -61,6 +62,7 @@ function desenharAcoes(eu: ContaPropria | null): HTMLElement {
     );
   }
   if (eu) {
+    aoSairNoutraAba(() => location.reload());
     acoes.append(entrarPeloNavegador(doNavegador), el('p', {}, `Você está como ${eu.usuario}.`));
   } else {
     const voltar = `?voltar=${encodeURIComponent(location.pathname)}`;
@@ -75,15 +77,14 @@ function desenharAcoes(eu: ContaPropria | null): HTMLElement {
 
 async function mostrar(): Promise<void> {
   if (!codigo) return falhar('O link do convite está incompleto.');
-  const convite = await quorbelApi.verConvite(codigo);
-  const acoes = desenharAcoes(await quorbelApi.eu());
+  const [convite, eu] = await Promise.all([quorbelApi.verConvite(codigo), quorbelApi.eu()]);
   const { salaNome, membros } = convite;
   cartao.replaceChildren(
     desenharIcone(convite),
     el('p', {}, 'Você foi convidado para'),
     el('h1', {}, salaNome),
     el('p', {}, membros === 1 ? '1 pessoa nessa sala' : `${membros} pessoas nessa sala`),
-    acoes,
+    desenharAcoes(eu),
   );
 }
 

@@ -1,7 +1,13 @@
-import { textoDaFalha } from '../../shared/client/api.ts';
+import { ErroApi, textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
-import { conferirDados, type DadosCadastrais } from '../../shared/regras/cadastro.ts';
+import {
+  conferirDados,
+  conferirNascimento,
+  conferirNomeCompleto,
+  type DadosCadastrais,
+} from '../../shared/regras/cadastro.ts';
 import { BASE, quorbelApi } from './api.ts';
+import { calar, dizerCerto, recusar } from './recados.ts';
 
 const TEXTOS = {
   entrar: {
@@ -35,12 +41,9 @@ const RODAPES: Record<Modo, { texto: string; link: string; modo: Modo }> = {
 const NOVO_PEDIDO_MS = 5000;
 
 const voltar = new URLSearchParams(location.search).get('voltar');
-const [alerta, sucesso] = [porId('alerta'), porId('sucesso')];
-const [email, senha, usuario] = [
-  porId('email', HTMLInputElement),
-  porId('senha', HTMLInputElement),
-  porId('usuario', HTMLInputElement),
-];
+const campo = (id: string) => porId(id, HTMLInputElement);
+const [email, senha, usuario] = [campo('email'), campo('senha'), campo('usuario')];
+const [nomeCompleto, nascimento, aceite] = [campo('nomeCompleto'), campo('nascimento'), campo('aceite')];
 const enviar = porId('enviar', HTMLButtonElement);
 let reabrirEnvio = 0;
 let modo: Modo = location.pathname.endsWith('/cadastrar')
@@ -59,23 +62,11 @@ function destino(): string {
   return `${BASE}/app`;
 }
 
-function dizer(caixa: HTMLElement, texto: string): void {
-  esconderRecados();
-  caixa.textContent = texto;
-  caixa.classList.remove('oculto');
-  // Num telefone o botão fica longe do recado, que apareceria fora da vista.
-  caixa.scrollIntoView({ block: 'nearest' });
-}
-
-function esconderRecados(): void {
-  for (const caixa of [alerta, sucesso]) caixa.classList.add('oculto');
-}
-
 function aplicarModo(novo: Modo): void {
   modo = novo;
   clearTimeout(reabrirEnvio);
   const [cadastrando, esqueceu] = [modo === 'cadastrar', modo === 'esqueci'];
-  esconderRecados();
+  calar();
   porId('abas').hidden = esqueceu;
   porId('aba-entrar').setAttribute('aria-selected', String(modo === 'entrar'));
   porId('aba-cadastrar').setAttribute('aria-selected', String(cadastrando));
@@ -109,34 +100,46 @@ function trocar(evento: Event, novo: Modo): void {
 }
 
 async function pedirLink(endereco: string): Promise<void> {
-  if (!endereco) return dizer(alerta, 'Digite o e-mail da sua conta.');
+  if (!endereco) return recusar('Digite o e-mail da sua conta.', email);
   enviar.disabled = true;
   enviar.textContent = 'Enviando…';
-  const [caixa, texto, botao] = await quorbelApi.esqueciSenha(endereco).then(
-    ({ mensagem }) => [sucesso, mensagem, 'Enviar de novo'] as const,
-    (falha) => [alerta, textoDaFalha(falha), TEXTOS.esqueci.botao] as const,
+  const [dizer, botao] = await quorbelApi.esqueciSenha(endereco).then(
+    ({ mensagem }) => [() => dizerCerto(mensagem), 'Enviar de novo'] as const,
+    (falha) => [() => recusar(textoDaFalha(falha), recusadoPor(falha)), TEXTOS.esqueci.botao] as const,
   );
   // Quem já voltou para entrar não espera mais esta resposta.
   if (modo !== 'esqueci') return;
-  dizer(caixa, texto);
+  dizer();
   enviar.textContent = botao;
   reabrirEnvio = window.setTimeout(() => {
     enviar.disabled = false;
   }, NOVO_PEDIDO_MS);
 }
 
-/** O que falta ou está errado antes de enviar, ou nada. */
-function conferir(dados: { email: string; senha: string; usuario: string } & DadosCadastrais): string | null {
-  if (!dados.email || !dados.senha) return 'Preencha e-mail e senha.';
+/** O que falta ou está errado antes de enviar, e em que campo; ou nada. */
+function conferir(
+  dados: { email: string; senha: string; usuario: string } & DadosCadastrais,
+): [texto: string, campo: HTMLInputElement] | null {
+  if (!dados.email || !dados.senha) return ['Preencha e-mail e senha.', dados.email ? senha : email];
   if (modo === 'entrar') return null;
-  if (dados.usuario.length < 3) return 'Escolha um nome de usuário com pelo menos 3 caracteres.';
+  if (dados.usuario.length < 3) return ['Escolha um nome de usuário com pelo menos 3 caracteres.', usuario];
   const cadastro = conferirDados(dados);
-  return cadastro.ok ? null : cadastro.erro;
+  if (cadastro.ok) return null;
+  if (!conferirNomeCompleto(dados.nomeCompleto).ok) return [cadastro.erro, nomeCompleto];
+  return [cadastro.erro, conferirNascimento(dados.nascimento).ok ? aceite : nascimento];
+}
+
+/** O campo de que o servidor reclamou: ele só o diz no texto, e só quando é o campo que está errado. */
+function recusadoPor(falha: unknown): HTMLInputElement | undefined {
+  if (!(falha instanceof ErroApi) || falha.status !== 400) return undefined;
+  if (/e-mail/i.test(falha.message)) return email;
+  if (/senha/i.test(falha.message)) return senha;
+  return /nome de usuário/i.test(falha.message) ? usuario : undefined;
 }
 
 porId('formulario').addEventListener('submit', async (evento) => {
   evento.preventDefault();
-  esconderRecados();
+  calar();
   const endereco = email.value.trim();
   if (modo === 'esqueci') return pedirLink(endereco);
 
@@ -144,12 +147,12 @@ porId('formulario').addEventListener('submit', async (evento) => {
     email: endereco,
     senha: senha.value,
     usuario: usuario.value.trim(),
-    nomeCompleto: porId('nomeCompleto', HTMLInputElement).value,
-    nascimento: porId('nascimento', HTMLInputElement).value,
-    aceite: porId('aceite', HTMLInputElement).checked,
+    nomeCompleto: nomeCompleto.value,
+    nascimento: nascimento.value,
+    aceite: aceite.checked,
   };
   const recusa = conferir(dados);
-  if (recusa) return dizer(alerta, recusa);
+  if (recusa) return recusar(...recusa);
 
   const pedido = modo;
   enviar.disabled = true;
@@ -160,7 +163,7 @@ porId('formulario').addEventListener('submit', async (evento) => {
     location.href = destino();
   } catch (falha) {
     aplicarModo(pedido);
-    dizer(alerta, textoDaFalha(falha));
+    recusar(textoDaFalha(falha), recusadoPor(falha));
     // Desligado, o botão perdeu o foco de quem usa o teclado.
     if (document.activeElement === document.body) enviar.focus();
   }

@@ -1,5 +1,6 @@
-import { ErroApi, textoDaFalha } from '../../shared/client/api.ts';
+import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
+import { aoSairNoutraAba, guardarSaida } from '../../shared/client/saida.ts';
 import { criarTorradas } from '../../shared/client/ui/index.ts';
 import { BASE, quorbelApi } from './api.ts';
 
@@ -16,12 +17,13 @@ async function mostrarConta(): Promise<void> {
       await quorbelApi.sair();
       location.reload();
     } catch (falha) {
-      if (falha instanceof ErroApi && falha.status === 401) return location.reload();
-      // A sessão continua aberta: recarregar faria parecer que a saída valeu.
+      // A sessão continua aberta, e a página diz isso: a saída não fica para depois.
+      guardarSaida(null);
       aviso(textoDaFalha(falha), true);
       sair.disabled = false;
     }
   });
+  aoSairNoutraAba(() => location.reload());
   porId('acoes').replaceChildren(
     el('a', { class: 'btn btn-primario', href: `${BASE}/app` }, 'Abrir o Quorbel'),
     el('div', { class: 'entrada-quem' }, el('span', {}, 'Você entrou como ', el('b', {}, eu.usuario), '.'), sair),

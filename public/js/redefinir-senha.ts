@@ -2,19 +2,15 @@ import { textoDaFalha } from '../../shared/client/api.ts';
 import { porId } from '../../shared/client/dom.ts';
 import { BASE, quorbelApi } from './api.ts';
 import { esquecerToken, token } from './link-da-senha.ts';
+import { calar, dizerCerto, recusar } from './recados.ts';
 
 const LEVAR_MS = 1800;
 
-const [titulo, subtitulo, alerta] = [porId('titulo'), porId('subtitulo'), porId('alerta')];
+const [titulo, subtitulo] = [porId('titulo'), porId('subtitulo')];
 const formulario = porId('formulario', HTMLFormElement);
 const [senha, confirmacao] = [porId('senha', HTMLInputElement), porId('confirmacao', HTMLInputElement)];
 const enviar = porId('enviar', HTMLButtonElement);
 const mostrar = porId('mostrar', HTMLButtonElement);
-
-function falhar(texto: string): void {
-  alerta.textContent = texto;
-  alerta.classList.remove('oculto');
-}
 
 function linkInvalido(): void {
   esquecerToken();
@@ -39,7 +35,7 @@ async function conferir(): Promise<void> {
     senha.focus();
   } catch (erro) {
     subtitulo.textContent = 'Não foi possível conferir o link.';
-    falhar(textoDaFalha(erro));
+    recusar(textoDaFalha(erro));
   }
 }
 
@@ -52,9 +48,9 @@ mostrar.addEventListener('click', () => {
 
 formulario.addEventListener('submit', async (evento) => {
   evento.preventDefault();
-  alerta.classList.add('oculto');
-  if (senha.value.length < 8) return falhar('A senha precisa ter pelo menos 8 caracteres.');
-  if (senha.value !== confirmacao.value) return falhar('As duas senhas não são iguais.');
+  calar();
+  if (senha.value.length < 8) return recusar('A senha precisa ter pelo menos 8 caracteres.', senha);
+  if (senha.value !== confirmacao.value) return recusar('As duas senhas não são iguais.', confirmacao);
   enviar.disabled = true;
   enviar.textContent = 'Salvando…';
   try {
@@ -63,15 +59,13 @@ formulario.addEventListener('submit', async (evento) => {
     enviar.disabled = false;
     enviar.textContent = 'Salvar nova senha';
     const texto = textoDaFalha(erro);
-    return /expirou|já foi usado/i.test(texto) ? linkInvalido() : falhar(texto);
+    return /expirou|já foi usado/i.test(texto) ? linkInvalido() : recusar(texto);
   }
   esquecerToken();
   formulario.hidden = true;
   titulo.textContent = 'Senha nova salva';
   subtitulo.textContent = 'Por segurança, você saiu de todos os outros aparelhos.';
-  const sucesso = porId('sucesso');
-  sucesso.textContent = 'Tudo certo! Levando você para as suas salas…';
-  sucesso.classList.remove('oculto');
+  dizerCerto('Tudo certo! Levando você para as suas salas…');
   setTimeout(() => location.replace(`${BASE}/app`), LEVAR_MS);
 });
 

@@ -66,6 +66,10 @@ test('o token do cabeçalho decide sozinho; sem ele vale o cookie', async () => 
 test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela vale uma vez', async () => {
   for (const nome of ['dora', 'duda']) await cadastrar(nome);
   const [um, outro] = [(await entrar('duda')).corpo.token, (await entrar('duda')).corpo.token];
+  // Uma saída repetida é de uma sessão: a de quem entrou depois fica, e o cookie dela também.
+  const { sessao } = (await eu(portador(um))).corpo;
+  expect(await pedir('POST', '/auth/sair', { sessao }, portador(outro))).toMatchObject({ status: 200, cookie: '' });
+  expect((await eu(portador(outro))).status).toBe(200);
   await pedir('POST', '/auth/sair', {}, portador(um));
   expect([(await eu(portador(um))).status, (await eu(portador(outro))).status]).toEqual([401, 200]);
 

@@ -51,13 +51,15 @@ export function ligarAuth(contexto: Contexto): void {
     return entrarNa(entrada.usuario, req, res);
   });
 
-  daConta.postSemMarca('/auth/sair', ({ token, res }) => {
+  daConta.postSemMarca('/auth/sair', ({ token, dados: { sessao }, res }) => {
+    if (sessao && sessao !== contas.nomeDaSessao(token)) return { ok: true };
     contas.encerrarSessao(token);
-    res.clearCookie(COOKIE, { path: '/' });
+    // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
+    if (!sessao) res.clearCookie(COOKIE, { path: '/' });
     return { ok: true };
   });
 
-  daConta.get('/auth/eu', ({ conta }) => ({ usuario: publico(conta) }));
+  daConta.get('/auth/eu', ({ conta, token }) => ({ usuario: publico(conta), sessao: contas.nomeDaSessao(token) }));
 
   nossa.post('/auth/esqueci', ({ dados, ip, req, depois }) => {
     const cheio = limites.esqueci(ip);

@@ -2,6 +2,7 @@ import { apagarTudo } from './cache-salas.ts';
 import type { Metodo, Pedir } from './protocolo/pedir.ts';
 import type { ContaPropria } from './protocolo/registros.ts';
 import type { PedidoDaRota } from './protocolo/rotas.ts';
+import { guardarSaida, saidaPendente } from './saida.ts';
 
 /** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */
 export class ErroApi extends Error {
@@ -21,6 +22,8 @@ export const textoDaFalha = (falha: unknown, semResposta = 'Não consegui falar 
 
 /** Numa linha que emudeceu, um pedido esperaria para sempre. */
 const LEITURA_MAX_MS = 30_000;
+/** Quem sai não fica esperando: sem resposta, a próxima página pede de novo. */
+const SAIDA_MAX_MS = 3000;
 
 /** Onde está o servidor, quem pede, e o que fazer quando ele não reconhece mais a sessão. */
 export interface OpcoesDaApi {
@@ -56,24 +59,43 @@ const criarPedir =
 
 const id = encodeURIComponent;
 
+const semSessao = (falha: unknown): boolean => falha instanceof ErroApi && falha.status === 401;
+
+const prazo = (ms: number) => new Promise<never>((_, vencer) => setTimeout(vencer, ms));
+
 /** A API JSON, com um nome para os pedidos que mais de um lugar faz. Os outros recursos chamam `pedir`. */
 export function criarApi(opcoes: OpcoesDaApi) {
   const pedir = criarPedir(opcoes);
   const raiz = `${opcoes.servidor}/api`;
+  let sessao: string | null = null;
+
+  /** Quem entra agora não é quem tinha saído. */
+  function entrou({ usuario }: { usuario: ContaPropria }): ContaPropria {
+    guardarSaida(null);
+    return usuario;
+  }
+
+  async function pedirSaida(de?: { sessao: string }): Promise<void> {
+    await Promise.race([pedir('POST', '/auth/sair', de), prazo(SAIDA_MAX_MS)]).catch((falha) => {
+      if (!semSessao(falha)) throw falha;
+    });
+    guardarSaida(null);
+  }
 
   return {
     pedir,
 
     async cadastrar(dados: PedidoDaRota<'POST /auth/cadastrar'>): Promise<ContaPropria> {
-      return (await pedir('POST', '/auth/cadastrar', dados)).usuario;
+      return entrou(await pedir('POST', '/auth/cadastrar', dados));
     },
     async entrar(email: string, senha: string): Promise<ContaPropria> {
-      return (await pedir('POST', '/auth/entrar', { email, senha })).usuario;
+      return entrou(await pedir('POST', '/auth/entrar', { email, senha }));
     },
-    /** As salas guardadas saem do aparelho mesmo que o servidor não responda. */
+    /** Mesmo que o servidor não responda, as salas guardadas saem do aparelho e a saída fica por concluir. */
     async sair(): Promise<void> {
+      guardarSaida(sessao);
       try {
-        await pedir('POST', '/auth/sair');
+        await pedirSaida();
       } finally {
         apagarTudo();
       }
@@ -83,14 +105,23 @@ export function criarApi(opcoes: OpcoesDaApi) {
       return (await pedir('POST', '/auth/redefinir/conferir', { token })).valido;
     },
     async redefinirSenha(token: string, senha: string): Promise<ContaPropria> {
-      return (await pedir('POST', '/auth/redefinir', { token, senha })).usuario;
+      return entrou(await pedir('POST', '/auth/redefinir', { token, senha }));
     },
-    /** A própria conta, ou nada sem sessão. */
+    /** A própria conta, ou nada sem sessão. Uma saída por concluir vai antes, e até ela valer não há ninguém. */
     async eu(): Promise<ContaPropria | null> {
+      const saiuDe = saidaPendente();
       try {
-        return (await pedir('GET', '/auth/eu')).usuario;
+        if (saiuDe) await pedirSaida({ sessao: saiuDe });
+      } catch {
+        opcoes.aoPerderSessao?.();
+        return null;
+      }
+      try {
+        const resposta = await pedir('GET', '/auth/eu');
+        sessao = resposta.sessao;
+        return resposta.usuario;
       } catch (erro) {
-        if (erro instanceof ErroApi && erro.status === 401) return null;
+        if (semSessao(erro)) return null;
         throw erro;
       }
     },

@@ -71,13 +71,6 @@ export function mesmasMensagens(uma: Mensagem[] | null, outra: Mensagem[] | null
 /** Tira do aparelho as salas de todas as contas: quem sai não deixa nada para trás. */
 export const apagarTudo = (): void => apagarLocais(PREFIXO);
 
-/** Chama quando outra aba tira do aparelho as salas da conta, como faz quem sai dela. */
-export function aoApagarNoutraAba(fazer: () => void): void {
-  addEventListener('storage', ({ key, newValue }) => {
-    if (newValue === null && key?.startsWith(PREFIXO)) fazer();
-  });
-}
-
 /**
  * O que já se viu de cada sala, para mostrar na hora enquanto o servidor responde. Na memória ficam detalhes e
  * mensagens; no aparelho, só a casca das salas recentes.

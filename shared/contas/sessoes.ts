@@ -88,6 +88,11 @@ export class ContasComSessoes extends ContasBase {
     return this.buscarUsuario(sessao.usuario_id);
   }
 
+  /** Um nome que a página pode guardar: diz qual é a sessão, e não a abre. */
+  nomeDaSessao(token: string): string {
+    return hashToken(token).slice(0, 16);
+  }
+
   encerrarSessao(token: string | null | undefined): void {
     if (token) this.db.prepare('DELETE FROM sessoes WHERE token_hash = ?').run(hashToken(token));
   }

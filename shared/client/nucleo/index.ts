@@ -1,5 +1,4 @@
 import { textoDaFalha } from '../api.ts';
-import { aoApagarNoutraAba } from '../cache-salas.ts';
 import { ligarCanais } from '../canais/index.ts';
 import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
@@ -7,6 +6,7 @@ import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { insistir } from './insistir.ts';
@@ -36,7 +36,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarDicas();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
-  aoApagarNoutraAba(() => api.eu().catch(() => {}));
+  aoSairNoutraAba(() => api.eu().catch(() => {}));
   ligacao.aoConectar(() => {
     if (pagina.estado.eu) carregarSalas().catch(() => {});
   });

@@ -43,6 +43,13 @@ function perguntar(opcoes: {
   });
 }
 
+/** O código de um convite, colado sozinho ou dentro do link, com o que vier depois dele. */
+function codigoDoConvite(colado: string): string {
+  const [endereco = ''] = colado.split(/[?#]/);
+  const pedacos = endereco.split('/').map((pedaco) => pedaco.trim());
+  return pedacos.findLast(Boolean)?.toUpperCase() ?? '';
+}
+
 /** As portas de entrada: criar uma sala ou chegar a uma pelo convite. `aoEntrar` leva a pessoa até ela. */
 export function criarEntradas(
   { api, aviso, tentar }: Nucleo,
@@ -74,7 +81,7 @@ export function criarEntradas(
       limite: 300,
       botao: 'Entrar',
       async aoConfirmar(escrito) {
-        const codigo = escrito.trim().split('/').at(-1)?.toUpperCase();
+        const codigo = codigoDoConvite(escrito);
         if (!codigo) return null;
         const aceito = await tentar(api.aceitarConvite(codigo));
         if (!aceito) return null;

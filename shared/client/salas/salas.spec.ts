@@ -75,6 +75,25 @@ test('sair e excluir valem para a sala em que foram pedidos, mesmo com outra já
   expect(pedidos).toEqual(['POST /salas/s1/sair', 'DELETE /salas/s1']);
 });
 
+test('um convite colado vale com ou sem o resto do link em volta do código', async ({ page }) => {
+  const aceitos: string[] = [];
+  await page.route('**/api/convites/**', (rota) => {
+    aceitos.push(rota.request().url().split('/api')[1] ?? '');
+    return rota.fulfill({ status: 404, json: { erro: 'Convite expirado.' } });
+  });
+  await abrir(page);
+  await page.locator('.bolha-nova').click();
+  await page.getByRole('button', { name: 'Tenho um convite' }).click();
+  const link = 'https://x.test/quorbel/convite/AB12';
+  const colados = ['ab12', ' AB12 ', link, `${link}/`, `${link}/?de=/zap`, `${link}#fim`, `  ${link.toLowerCase()}/ `];
+  for (const colado of [...colados, '', ' / ']) {
+    await page.getByLabel('Código ou link do convite').fill(colado);
+    await page.keyboard.press('Enter');
+    await expect(page.getByRole('dialog').getByRole('button', { name: 'Entrar' })).toBeEnabled();
+  }
+  expect(aceitos).toEqual(colados.map(() => '/convites/AB12/aceitar'));
+});
+
 test('convidar um amigo, procurar entre eles e copiar o link', async ({ page }) => {
   const convidados: unknown[] = [];
   let recusa = 'Muitos convites seguidos. Espere um pouco.';

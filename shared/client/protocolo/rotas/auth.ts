@@ -12,8 +12,10 @@ interface SessaoAberta {
 export const auth = {
   'POST /auth/cadastrar': le({ email: texto, usuario: texto, senha: texto, ...cadastro }).responde<SessaoAberta>(),
   'POST /auth/entrar': le({ email: texto, senha: texto }).responde<SessaoAberta>(),
-  'POST /auth/sair': responde<Feito>(),
-  'GET /auth/eu': responde<{ usuario: ContaPropria }>(),
+  /** Com `sessao`, só termina essa: quem entrou depois dela continua. */
+  'POST /auth/sair': le({ sessao: texto }).responde<Feito>(),
+  /** `sessao` é um nome para a sessão do pedido, com o qual não se entra. */
+  'GET /auth/eu': responde<{ usuario: ContaPropria; sessao: string }>(),
   'POST /auth/esqueci': le({ email: texto }).responde<{ ok: true; mensagem: string }>(),
   'POST /auth/redefinir/conferir': le({ token: texto }).responde<{ valido: boolean }>(),
   'POST /auth/redefinir': le({ token: texto, senha: texto }).responde<SessaoAberta>(),
