@@ -12,6 +12,7 @@ let indo = false;
 ligarPagina({
   servidor: BASE,
   token: () => null,
+  trabalhador: `${BASE}/sw.js`,
   lugarInicial: () => pergunta.get('sala') || pergunta.get('dm') || lerTextoLocal(ULTIMA),
   aoMudarDeLugar(salaId, ehDm) {
     const busca = salaId ? `?${ehDm ? 'dm' : 'sala'}=${encodeURIComponent(salaId)}` : '';

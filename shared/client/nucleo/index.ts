@@ -1,3 +1,4 @@
+import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { aoApagarNoutraAba } from '../cache-salas.ts';
 import { ligarCanais } from '../canais/index.ts';
@@ -23,14 +24,15 @@ export function ligarPagina(plataforma: Plataforma): void {
   const nucleo = criarNucleo(plataforma);
   const { api, pagina, ligacao, aviso, carregarSalas } = nucleo;
 
+  ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   const conversa = ligarConversa(nucleo);
   const trilha = ligarTrilha(nucleo, conversa);
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha });
   ligarMembros(nucleo);
-  ligarConta(nucleo);
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
+  ligarConta(nucleo, { notificacoes });
   ligarDicas();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
