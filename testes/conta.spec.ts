@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { expect, type Page, test } from '@playwright/test';
+import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirPessoa, criarSala } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -11,13 +11,20 @@ test.afterAll(() => servidor.parar());
 
 const FOTO = readFileSync('public/favicon.png');
 
+/** Sem animações: elas não são o que se confere, e custam caro numa máquina ocupada. */
+async function abrir(browser: Browser, nome: string, caminho?: string): Promise<Page> {
+  const page = await abrirPessoa(browser, servidor.url, nome, caminho);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  return page;
+}
+
 async function abrirMenu(page: Page, item: string): Promise<void> {
   await page.getByRole('button', { name: /^Sua conta/ }).click();
   await page.getByRole('dialog', { name: 'Sua conta' }).getByRole('button', { name: item }).click();
 }
 
 test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte', async ({ browser }) => {
-  const page = await abrirPessoa(browser, servidor.url, 'Ana');
+  const page = await abrir(browser, 'Ana');
   await criarSala(page, 'Estudos');
   const envios: string[] = [];
   page.on('request', (pedido) => {
@@ -67,7 +74,7 @@ test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte'
 });
 
 test('o tema vale antes de qualquer código da página, e só se guarda o que se salva', async ({ browser }) => {
-  const page = await abrirPessoa(browser, servidor.url, 'Bia');
+  const page = await abrir(browser, 'Bia');
   const raiz = page.locator('html');
   const opcao = (name: string) => page.getByRole('radio', { name });
 
@@ -90,6 +97,12 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
   await expect(page.getByText(/^Os temas animados são exclusivos para doadores/)).toBeVisible();
   await expect(raiz).not.toHaveAttribute('data-tema-animado');
 
+  await page.getByRole('button', { name: /^Sua conta/ }).press('Enter');
+  const menu = page.getByRole('dialog', { name: 'Sua conta' });
+  await expect(menu).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(menu).toHaveCount(0);
+  await expect(page.getByRole('button', { name: /^Sua conta/ })).toBeFocused();
   await abrirMenu(page, 'Cursor do Quorbel Ligado');
   await expect(raiz).not.toHaveClass(/cursor-quorbel/);
   const fundo = await page.evaluate('getComputedStyle(document.body).backgroundColor');
@@ -110,7 +123,7 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
 });
 
 test('permitir notificações inscreve o navegador, e sair da conta o desinscreve', async ({ browser }) => {
-  const page = await abrirPessoa(browser, servidor.url, 'Caio', '/termos');
+  const page = await abrir(browser, 'Caio', '/termos');
   // A inscrição de verdade é com o serviço do fabricante do navegador.
   await page.addInitScript(`
     let inscricao = null;
