@@ -3,8 +3,8 @@
  * guarda nada e não se mete nos pedidos da página. O navegador o conhece por este endereço: nada dele é construído.
  */
 
-/** Quanto esperar pela página aberta; depois disso, o navegador já não deixa trocar o endereço dela. */
-const RESPOSTA_MAX_MS = 1000;
+/** Uma página ocupada demora a responder; uma de outra versão pode não saber. */
+const RESPOSTA_MAX_MS = 3000;
 const raiz = self.registration.scope;
 
 self.addEventListener('install', () => self.skipWaiting());
@@ -48,10 +48,11 @@ function pedirQueAbra(janela, destino) {
 async function abrir(destino) {
   const todas = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
   const nossas = todas.filter(({ url }) => url.startsWith(raiz));
-  const janela = nossas.find(({ url }) => new URL(url).pathname === new URL('app', raiz).pathname) ?? nossas[0];
+  const doApp = nossas.find(({ url }) => new URL(url).pathname === new URL('app', raiz).pathname);
+  const janela = doApp ?? nossas[0];
   if (!janela) return self.clients.openWindow(destino);
   await janela.focus().catch(() => {});
-  if (await pedirQueAbra(janela, destino)) return;
+  if (doApp && (await pedirQueAbra(doApp, destino))) return;
   await janela.navigate(destino).catch(() => {});
 }
 

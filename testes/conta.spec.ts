@@ -18,9 +18,12 @@ async function abrir(browser: Browser, nome: string, caminho?: string): Promise<
   return page;
 }
 
+const minhaFoto = (page: Page) => page.getByRole('button', { name: 'Foto de perfil e status' });
+const menuDaConta = (page: Page) => page.getByRole('dialog', { name: 'Sua conta' });
+
 async function abrirMenu(page: Page, item: string): Promise<void> {
-  await page.getByRole('button', { name: /^Sua conta/ }).click();
-  await page.getByRole('dialog', { name: 'Sua conta' }).getByRole('button', { name: item }).click();
+  await minhaFoto(page).click();
+  await menuDaConta(page).getByRole('button', { name: item }).click();
 }
 
 test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte', async ({ browser }) => {
@@ -97,12 +100,6 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
   await expect(page.getByText(/^Os temas animados são exclusivos para doadores/)).toBeVisible();
   await expect(raiz).not.toHaveAttribute('data-tema-animado');
 
-  await page.getByRole('button', { name: /^Sua conta/ }).press('Enter');
-  const menu = page.getByRole('dialog', { name: 'Sua conta' });
-  await expect(menu).toBeFocused();
-  await page.keyboard.press('Escape');
-  await expect(menu).toHaveCount(0);
-  await expect(page.getByRole('button', { name: /^Sua conta/ })).toBeFocused();
   await abrirMenu(page, 'Cursor do Quorbel Ligado');
   await expect(raiz).not.toHaveClass(/cursor-quorbel/);
   const fundo = await page.evaluate('getComputedStyle(document.body).backgroundColor');
@@ -120,6 +117,27 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
   await page.reload();
   await expect(raiz).toHaveAttribute('data-tema', 'amarelo');
   expect(await page.evaluate('getComputedStyle(document.body).backgroundColor')).toBe(fundo);
+});
+
+test('o menu da conta fecha com o Esc e com outro clique na foto; o status escolhido fica', async ({ browser }) => {
+  const page = await abrir(browser, 'Duda');
+  const [foto, menu] = [minhaFoto(page), menuDaConta(page)];
+  await foto.press('Enter');
+  await expect(menu).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(menu).toHaveCount(0);
+  await expect(foto).toBeFocused();
+  await foto.click();
+  await expect(menu).toBeVisible();
+  await foto.click();
+  await expect(menu).toHaveCount(0);
+
+  await foto.click();
+  await menu.getByRole('button', { name: 'Online', expanded: false }).click();
+  await menu.getByRole('button', { name: /^Ausente/ }).click();
+  await expect(foto.getByTitle('Ausente')).toBeVisible();
+  await page.reload();
+  await expect(foto.getByTitle('Ausente')).toBeVisible();
 });
 
 test('permitir notificações inscreve o navegador, e sair da conta o desinscreve', async ({ browser }) => {

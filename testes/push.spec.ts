@@ -15,8 +15,12 @@ test.afterAll(async () => {
   await servidor?.parar();
 });
 
-/** Entrega ao navegador o que o serviço de push dele entregaria. */
-async function ligarEntrega(page: Page): Promise<(data: string) => Promise<unknown>> {
+async function trabalhadorDe(contexto: BrowserContext): Promise<Worker> {
+  return contexto.serviceWorkers()[0] ?? contexto.waitForEvent('serviceworker');
+}
+
+/** Entrega ao navegador o que o serviço de push dele entregaria, e espera a notificação aparecer. */
+async function ligarEntrega(page: Page, trabalhador: Worker): Promise<(dados: string) => Promise<void>> {
   const cdp = await page.context().newCDPSession(page);
   const registrationId = new Promise<string>((achado) =>
     cdp.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [registro] }) => {
@@ -25,11 +29,17 @@ async function ligarEntrega(page: Page): Promise<(data: string) => Promise<unkno
   );
   await cdp.send('ServiceWorker.enable');
   const onde = { origin: new URL(proxy.url).origin, registrationId: await registrationId };
-  return (data) => cdp.send('ServiceWorker.deliverPushMessage', { ...onde, data });
-}
-
-async function trabalhadorDe(contexto: BrowserContext): Promise<Worker> {
-  return contexto.serviceWorkers()[0] ?? contexto.waitForEvent('serviceworker');
+  // Perguntar pelas notificações enquanto uma ainda aparece faz o Chromium esquecê-la.
+  await trabalhador.evaluate(`
+    const mostrar = registration.showNotification.bind(registration);
+    self.mostradas = 0;
+    registration.showNotification = (...dados) => mostrar(...dados).then(() => { mostradas++; });`);
+  let entregues = 0;
+  return async (data) => {
+    await cdp.send('ServiceWorker.deliverPushMessage', { ...onde, data });
+    entregues++;
+    await expect.poll(() => trabalhador.evaluate('mostradas')).toBe(entregues);
+  };
 }
 
 /** As notificações à vista, da mais antiga à mais nova. */
@@ -55,16 +65,15 @@ test('atrás de um proxy, um aviso aparece e o clique leva à conversa sem recar
   await page.getByRole('button', { name: 'Início' }).click();
   const trabalhador = await trabalhadorDe(contexto);
   expect(trabalhador.url()).toBe(`${proxy.url}/sw.js`);
-  const entregar = await ligarEntrega(page);
+  const entregar = await ligarEntrega(page, trabalhador);
 
   const daSala = { titulo: 'Bia em Estudos', url: `/app${sala}`, tag: 'sala-1' };
   await entregar(JSON.stringify({ ...daSala, corpo: 'oi' }));
-  await expect.poll(() => aVista(trabalhador)).toEqual(['Bia em Estudos | oi | sala-1']);
+  expect(await aVista(trabalhador)).toEqual(['Bia em Estudos | oi | sala-1']);
   await entregar(JSON.stringify({ ...daSala, corpo: 'cadê você?' }));
-  await expect.poll(() => aVista(trabalhador)).toEqual(['Bia em Estudos | cadê você? | sala-1']);
+  expect(await aVista(trabalhador)).toEqual(['Bia em Estudos | cadê você? | sala-1']);
   await entregar('sem forma');
-  await expect.poll(() => aVista(trabalhador)).toHaveLength(2);
-  expect(await aVista(trabalhador)).toContain('Quorbel | sem forma | quorbel');
+  expect(await aVista(trabalhador)).toEqual(['Bia em Estudos | cadê você? | sala-1', 'Quorbel | sem forma | quorbel']);
 
   await page.evaluate('window.emChamada = true');
   await clicarNa(trabalhador, 'sala-1');
@@ -75,7 +84,7 @@ test('atrás de um proxy, um aviso aparece e o clique leva à conversa sem recar
   // Esta não sabe ir sozinha: o endereço é carregado nela, com o prefixo.
   await page.goto(`${proxy.url}/termos`);
   await entregar(JSON.stringify(daSala));
-  await expect.poll(() => aVista(trabalhador)).toContain('Bia em Estudos | Mensagem nova. | sala-1');
+  expect(await aVista(trabalhador)).toContain('Bia em Estudos | Mensagem nova. | sala-1');
   await clicarNa(trabalhador, 'sala-1');
   await expect(page).toHaveURL(`${proxy.url}/app${sala}`);
   await contexto.close();

@@ -11,7 +11,7 @@ import { confirmar } from '../ui/index.ts';
 export function ligarConta(nucleo: Nucleo, { notificacoes }: { notificacoes: Notificacoes }): void {
   const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const dicaDaFoto = 'Sua conta: foto, status, tema e mais';
+  const dicaDaFoto = 'Foto de perfil e status';
   let menuAberto = false;
   const foto = el('button', {
     type: 'button',

@@ -43,9 +43,13 @@ export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'platafo
   }
 
   return {
-    registrar: async () => pode && navigator.serviceWorker.register(trabalhador).catch(() => false),
+    async registrar(): Promise<void> {
+      if (pode) await navigator.serviceWorker.register(trabalhador).catch(() => {});
+    },
     inscrever: () => tentarAte(INSCREVER_MAX_MS, inscrever),
-    sair: async () => pode && tentarAte(SAIR_MAX_MS, sair),
+    async sair(): Promise<void> {
+      if (pode) await tentarAte(SAIR_MAX_MS, sair);
+    },
     /** A pessoa clicou numa notificação e esta página está aberta: ir por aqui não derruba a chamada em curso. */
     aoAbrir(abrir: (salaId: string) => void): void {
       if (!pode) return;
