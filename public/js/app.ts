@@ -13,6 +13,7 @@ let indo = false;
 const plataforma: Plataforma = {
   servidor: BASE,
   token: () => null,
+  trabalhador: `${BASE}/sw.js`,
   lugarInicial: () => pergunta.get('sala') || pergunta.get('dm') || lerTextoLocal(ULTIMA),
   aoMudarDeLugar(salaId, ehDm) {
     const busca = salaId ? `?${ehDm ? 'dm' : 'sala'}=${encodeURIComponent(salaId)}` : '';

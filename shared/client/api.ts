@@ -153,6 +153,7 @@ export function criarApi(opcoes: OpcoesDaApi) {
     euNaSala: (salaId: string) => pedir('GET', `/salas/${id(salaId)}/eu`),
 
     avatarUrl: (usuarioId: string) => `${raiz}/avatares/${id(usuarioId)}`,
+    capaUrl: (usuarioId: string) => `${raiz}/capas/${id(usuarioId)}`,
     salaIconeUrl: (salaId: string) => `${raiz}/salas/${id(salaId)}/icone`,
   };
 }

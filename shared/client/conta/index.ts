@@ -2,14 +2,32 @@ import { atualizarAvataresDe } from '../avatares.ts';
 import { apagarTudo } from '../cache-salas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
 import { confirmar } from '../ui/index.ts';
 
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
-export function ligarConta({ api, plataforma, pagina, ligacao, casca, aviso, avatar }: Nucleo): void {
+export function ligarConta(nucleo: Nucleo, { notificacoes }: { notificacoes: Notificacoes }): void {
+  const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const foto = el('span', { id: 'eu-avatar' });
+  const dicaDaFoto = 'Foto de perfil e status';
+  let menuAberto = false;
+  const foto = el('button', {
+    type: 'button',
+    id: 'eu-avatar',
+    title: dicaDaFoto,
+    'aria-label': dicaDaFoto,
+    'aria-haspopup': 'dialog',
+    // O clique de fora fecha o menu antes de chegar aqui; o que o fechou não o abre de novo.
+    onpointerdown() {
+      menuAberto = popover.aberto()?.matches('.conta') ?? false;
+    },
+    onclick() {
+      if (!menuAberto) abrirMenu();
+      menuAberto = false;
+    },
+  });
   const nome = el('b', { id: 'eu-nome' }, 'carregando…');
   const codigo = el('button', {
     type: 'button',
@@ -32,6 +50,11 @@ export function ligarConta({ api, plataforma, pagina, ligacao, casca, aviso, ava
     ),
   );
 
+  async function abrirMenu(): Promise<void> {
+    const modulo = await tentar(import('./abrir-menu.ts'));
+    modulo?.abrirMenuDaConta(nucleo, { notificacoes, copiarCodigo: copiarMeuCodigo }, foto);
+  }
+
   async function copiarMeuCodigo(): Promise<void> {
     if (!estado.eu) return;
     const etiqueta = `${estado.eu.usuario}#${estado.eu.codigo}`;
@@ -45,6 +68,7 @@ export function ligarConta({ api, plataforma, pagina, ligacao, casca, aviso, ava
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
+    await notificacoes.sair();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});
     plataforma.aoSair();

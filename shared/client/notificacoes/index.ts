@@ -2,31 +2,54 @@ import type { Conversa } from '../conversa/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import type { Trilha } from '../trilha/index.ts';
-import { criarNotificacoes } from './mensagens.ts';
+import { type AlvoDaNotificacao, criarNotificacoes } from './mensagens.ts';
+import { criarPreferencias } from './preferencias.ts';
+import { criarPush } from './push.ts';
 
-/** O que uma mensagem nova de qualquer conversa faz nesta página. */
-export function ligarNotificacoes(
-  { pagina, ligacao, casca, aviso }: Nucleo,
-  { conversa, trilha }: { conversa: Conversa; trilha: Trilha },
-) {
+/** O que uma mensagem nova de qualquer conversa faz nesta página, e neste navegador sem ela. */
+export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }) {
+  const { pagina, ligacao, casca, aviso, tentar } = nucleo;
   const { euId, salaAtual, canalAtual, modo } = pagina;
+  const preferencias = criarPreferencias();
+  const push = criarPush(nucleo);
+
+  async function abrir({ salaId, canalId }: AlvoDaNotificacao): Promise<void> {
+    if (salaId !== salaAtual() && !(await conversa.abrirSala(salaId))) return;
+    if (canalId && canalId !== canalAtual() && modo() === 'sala') await conversa.abrirCanal(canalId);
+  }
   const notificacoes = criarNotificacoes({
+    preferencias,
     euId,
     vendo: (salaId, canalId) =>
       salaId === salaAtual() && (canalId === null || modo() === 'dm' || canalId === canalAtual()),
     silenciada: pagina.estaMuda,
-    async abrir({ salaId, canalId }) {
-      if (salaId !== salaAtual() && !(await conversa.abrirSala(salaId))) return;
-      if (canalId && canalId !== canalAtual() && modo() === 'sala') await conversa.abrirCanal(canalId);
-    },
+    abrir,
     aoNaoLida: trilha.marcarNaoLida,
+    aoPermitir: push.inscrever,
     aviso,
     recados: casca.recados,
   });
   ligacao.ouvir('notif:mensagem', notificacoes.aoMensagem);
+  push.aoAbrir((salaId) => abrir({ salaId, canalId: null }));
   // O navegador cala todo som até o primeiro gesto da pessoa.
   for (const gesto of ['pointerdown', 'keydown'] as const) {
     document.addEventListener(gesto, sons.destravar, { once: true });
   }
-  return { iniciar: notificacoes.iniciar };
+
+  return {
+    iniciar(): void {
+      // A cada começo o servidor recebe a inscrição de novo: ele pode ter perdido a dele.
+      if (notificacoes.permissao() === 'granted') push.inscrever();
+      else push.registrar();
+      notificacoes.oferecerDepois();
+    },
+    /** Antes de a sessão acabar: depois, o servidor não saberia mais de quem é este navegador. */
+    sair: push.sair,
+    async abrirAjustes(): Promise<void> {
+      const modulo = await tentar(import('./ajustes.ts'));
+      modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes });
+    },
+  };
 }
+
+export type Notificacoes = ReturnType<typeof ligarNotificacoes>;

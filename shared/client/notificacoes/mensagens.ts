@@ -1,19 +1,14 @@
 import { el } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import type { ResumoDeNotificacao } from '../protocolo/registros.ts';
-import { type GruposDeSom, sons } from '../sons.ts';
+import { sons } from '../sons.ts';
 import type { Aviso } from '../ui/index.ts';
+import type { PreferenciasDeAviso } from './preferencias.ts';
 
-export const CHAVE_PREFS = 'quorbel.notificacoes';
 const CHAVE_PERGUNTOU = 'quorbel.notificacoes.perguntou';
 /** Uma rajada na mesma sala faz um som só. */
 const INTERVALO_MS = 4000;
 const FAIXA_DEPOIS_MS = 4000;
-
-interface Preferencias {
-  sistema: boolean;
-  sons: GruposDeSom;
-}
 
 export interface AlvoDaNotificacao {
   salaId: string;
@@ -21,46 +16,50 @@ export interface AlvoDaNotificacao {
 }
 
 export interface OpcoesDasNotificacoes {
+  preferencias: PreferenciasDeAviso;
   euId: () => string | null;
   /** A conversa está na tela. */
   vendo: (salaId: string, canalId: string | null) => boolean;
   silenciada: (salaId: string) => boolean;
   abrir: (alvo: AlvoDaNotificacao) => void;
   aoNaoLida: (salaId: string, canalId: string | null) => void;
+  /** O navegador deixou notificar: as mensagens podem chegar também com a página fechada. */
+  aoPermitir: () => Promise<unknown>;
   aviso: Aviso;
   /** Onde a pergunta espera resposta. */
   recados: HTMLElement;
 }
 
-export function lerPrefs(): Preferencias {
-  const guardadas = lerLocal<Partial<Preferencias>>(CHAVE_PREFS, {});
-  const grupos = { mensagem: true, voz: true, transmissao: true };
-  return { sistema: true, ...guardadas, sons: { ...grupos, ...guardadas.sons } };
-}
-
 const naFrente = () => document.visibilityState === 'visible' && document.hasFocus();
-const permissao = () => ('Notification' in window ? Notification.permission : 'denied');
+const permissao = (): NotificationPermission => ('Notification' in window ? Notification.permission : 'denied');
 
 /** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */
 export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
-  const { euId, vendo, silenciada, abrir, aoNaoLida, aviso, recados } = opcoes;
-  const prefs = lerPrefs();
+  const { preferencias, euId, vendo, silenciada, abrir, aoNaoLida, aoPermitir, aviso, recados } = opcoes;
   const ultimaPorSala = new Map<string, number>();
-  sons.preferir(prefs.sons);
 
-  function mostrar(titulo: string, corpo: string, alvo: AlvoDaNotificacao): void {
-    if (!prefs.sistema || permissao() !== 'granted') return;
-    const comoMostrar = { body: corpo, icon: 'favicon.png', tag: `sala-${alvo.salaId}`, renotify: true, silent: true };
+  /** Sem alvo, o clique só traz a página para a frente. */
+  function mostrar(titulo: string, corpo: string, alvo?: AlvoDaNotificacao): void {
+    if (!preferencias.ler().sistema || permissao() !== 'granted') return;
+    const tag = alvo ? `sala-${alvo.salaId}` : 'quorbel';
+    const comoMostrar = { body: corpo, icon: 'favicon.png', tag, renotify: true, silent: true };
     try {
       const notificacao = new Notification(titulo, comoMostrar);
       notificacao.onclick = () => {
         window.focus();
-        abrir(alvo);
+        if (alvo) abrir(alvo);
         notificacao.close();
       };
     } catch {
       // Alguns navegadores de celular só notificam com a página fechada.
     }
+  }
+
+  /** Só a partir de um clique: fora dele, o navegador nem pergunta. */
+  async function pedirPermissao(): Promise<NotificationPermission> {
+    const resposta = permissao() === 'default' ? await Notification.requestPermission().catch(permissao) : permissao();
+    if (resposta === 'granted') await aoPermitir();
+    return resposta;
   }
 
   function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): void {
@@ -85,7 +84,7 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
     const responder = async (sim: boolean) => {
       faixa.remove();
       gravarLocal(CHAVE_PERGUNTOU, 1);
-      const resposta = sim && (await Notification.requestPermission().catch(permissao));
+      const resposta = sim && (await pedirPermissao());
       if (resposta === 'granted') aviso('Pronto! Você vai ser avisado das mensagens novas.');
       if (resposta === 'denied') {
         aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
@@ -103,5 +102,11 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
     recados.append(faixa);
   }
 
-  return { aoMensagem, iniciar: () => setTimeout(oferecer, FAIXA_DEPOIS_MS) };
+  return {
+    aoMensagem,
+    mostrar,
+    permissao,
+    pedirPermissao,
+    oferecerDepois: () => setTimeout(oferecer, FAIXA_DEPOIS_MS),
+  };
 }

@@ -7,6 +7,7 @@ const abrir = (page: Page, permissao: NotificationPermission) =>
     page,
     `import { sons } from './shared/client/sons.ts';
      import { criarNotificacoes } from './shared/client/notificacoes/mensagens.ts';
+     import { criarPreferencias } from './shared/client/notificacoes/preferencias.ts';
      const ouvidos = [];
      let naFrente = true;
      document.hasFocus = () => naFrente;
@@ -17,11 +18,12 @@ const abrir = (page: Page, permissao: NotificationPermission) =>
      };
      sons.mensagem = () => ouvidos.push('som');
      const notificacoes = criarNotificacoes({
+       preferencias: criarPreferencias(), aoPermitir: async () => ouvidos.push('inscrito'),
        euId: () => 'eu', vendo: (sala, canal) => sala === 's' && canal === 'c', silenciada: (sala) => sala === 'muda',
        abrir() {}, aoNaoLida: (sala, canal) => ouvidos.push('+' + sala + '/' + canal),
        aviso: (texto, erro) => ouvidos.push((erro ? '! ' : '') + texto), recados: document.body,
      });
-     notificacoes.iniciar();
+     notificacoes.oferecerDepois();
      window.ouvir = () => ouvidos.splice(0);
      window.chegar = (frente, salaId, canal, texto = 'oi', autor = 'bia') => {
        naFrente = frente;
@@ -64,7 +66,7 @@ test('as notificações são oferecidas uma vez por aparelho', async ({ page }) 
   const casos = [
     ['Agora não', 'default', []],
     ['Ativar notificações', 'default', []],
-    ['Ativar notificações', 'granted', ['Pronto! Você vai ser avisado das mensagens novas.']],
+    ['Ativar notificações', 'granted', ['inscrito', 'Pronto! Você vai ser avisado das mensagens novas.']],
     [
       'Ativar notificações',
       'denied',

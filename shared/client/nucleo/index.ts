@@ -1,3 +1,4 @@
+import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
 import { ligarColunas } from '../colunas.ts';
@@ -24,6 +25,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const nucleo = criarNucleo(plataforma);
   const { api, pagina, ligacao, aviso, carregarSalas } = nucleo;
 
+  ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo);
@@ -31,8 +33,8 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha });
   ligarMembros(nucleo);
-  ligarConta(nucleo);
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
+  ligarConta(nucleo, { notificacoes });
   ligarDicas();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.

@@ -9,6 +9,8 @@ export interface Plataforma {
   /** A conversa que passou para a tela; nada é o Início. */
   aoMudarDeLugar: (salaId: string | null, ehDm: boolean) => void;
   mostrarNaoLidas: (total: number) => void;
+  /** Onde está o código que recebe notificações com a página fechada. Só num navegador. */
+  trabalhador?: string;
   /** O servidor não reconhece mais a sessão. */
   aoPerderSessao: () => void;
   /** A pessoa saiu da conta, ou a conta acabou. */

@@ -1,0 +1,46 @@
+import { pintarCapa } from '../avatares.ts';
+import type { Notificacoes } from '../notificacoes/index.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { StatusEscolhido } from '../protocolo/registros.ts';
+import { colocar } from '../ui/index.ts';
+import { linhasDaConta } from './linhas.ts';
+import { criarMenuConta } from './menu.ts';
+
+/** O menu da conta, em cima da foto que o abriu. */
+export function abrirMenuDaConta(
+  nucleo: Nucleo,
+  { notificacoes, copiarCodigo }: { notificacoes: Notificacoes; copiarCodigo: () => void },
+  ancora: HTMLElement,
+): void {
+  const { api, pedir, tentar, plataforma, pagina, popover, avatar } = nucleo;
+  const { eu } = pagina.estado;
+  if (!eu) return;
+
+  function fechar(): void {
+    popover.fechar();
+    ancora.focus({ preventScroll: true });
+  }
+  async function escolherStatus(status: StatusEscolhido): Promise<void> {
+    fechar();
+    const resposta = await tentar(pedir('POST', '/perfil/status', { status }));
+    if (resposta) pagina.mudar({ eu: resposta.usuario });
+  }
+  const menu = criarMenuConta({
+    eu,
+    avatar,
+    pintarCapa: (faixa, pessoa) => pintarCapa(faixa, pessoa, api.capaUrl, plataforma.token() ?? undefined),
+    aoEscolherStatus: escolherStatus,
+    copiarCodigo,
+    grupos: linhasDaConta(nucleo, notificacoes),
+    fechar,
+  });
+  menu.addEventListener('keydown', (evento) => {
+    if (evento.key !== 'Escape') return;
+    evento.stopPropagation();
+    fechar();
+  });
+  popover.abrir(menu, ancora);
+  // Corre também agora, e de novo quando os status aparecem.
+  new ResizeObserver(() => colocar(menu, ancora, { lado: 'acima', folga: 8 })).observe(menu);
+  menu.focus();
+}

@@ -1,0 +1,100 @@
+import { el } from '../dom.ts';
+import { type GruposDeSom, sons } from '../sons.ts';
+import { modal } from '../ui/index.ts';
+import type { criarNotificacoes } from './mensagens.ts';
+import type { PreferenciasDeAviso } from './preferencias.ts';
+
+const SONS: readonly [keyof GruposDeSom, string, string][] = [
+  ['mensagem', 'Mensagens', 'Mensagem nova numa conversa que não está aberta.'],
+  ['voz', 'Canal de voz', 'Você ou alguém entrando e saindo da voz em que você está.'],
+  [
+    'transmissao',
+    'Transmissões',
+    'Alguém começa ou termina de transmitir, entra ou sai da sua transmissão, e você entra ou sai de uma.',
+  ],
+];
+
+const ESTADOS: Record<NotificationPermission, string> = {
+  granted: '✅ Liberadas neste navegador — chegam até com a aba fechada.',
+  denied: '⛔ Bloqueadas pelo navegador. Libere no cadeado ao lado do endereço do site.',
+  default: 'O navegador ainda não deixou o Quorbel notificar.',
+};
+
+function opcao(nome: string, dica: string, ligada: boolean, aoMudar: (ligada: boolean) => void): HTMLElement {
+  const marca = el('input', {
+    type: 'checkbox',
+    role: 'switch',
+    checked: ligada,
+    onchange: () => aoMudar(marca.checked),
+  });
+  return el(
+    'label',
+    { class: 'ajuste' },
+    el('span', { class: 'ajuste-texto' }, el('b', {}, nome), el('small', {}, dica)),
+    marca,
+  );
+}
+
+interface Opcoes {
+  preferencias: PreferenciasDeAviso;
+  notificacoes: ReturnType<typeof criarNotificacoes>;
+}
+
+/** O que avisa a pessoa, e como. */
+export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes): void {
+  const { sistema, sons: grupos } = preferencias.ler();
+  const estado = el('div', { class: 'notif-estado', role: 'status' });
+  const permitir = el(
+    'button',
+    {
+      type: 'button',
+      class: 'btn btn-primario',
+      async onclick() {
+        permitir.disabled = true;
+        await notificacoes.pedirPermissao();
+        permitir.disabled = false;
+        mostrarEstado();
+      },
+    },
+    'Permitir notificações',
+  );
+  function mostrarEstado(): void {
+    const permissao = notificacoes.permissao();
+    estado.replaceChildren(ESTADOS[permissao], ...(permissao === 'default' ? [permitir] : []));
+  }
+  mostrarEstado();
+
+  modal({
+    titulo: '🔔 Notificações e sons',
+    sub: 'Vale para este aparelho. Para calar uma sala só, clique nela com o botão direito e escolha "Silenciar".',
+    conteudo: el(
+      'div',
+      {},
+      el('h4', {}, 'Notificações'),
+      opcao(
+        'Notificações do navegador',
+        'Mensagem nova aparece no canto da tela quando o Quorbel não está na frente.',
+        sistema,
+        (ligada) => preferencias.mudar({ sistema: ligada }),
+      ),
+      'Notification' in window && estado,
+      el('h4', {}, 'Sons'),
+      ...SONS.map(([grupo, nome, dica]) =>
+        opcao(nome, dica, grupos[grupo], (ligado) =>
+          preferencias.mudar({ sons: { ...preferencias.ler().sons, [grupo]: ligado } }),
+        ),
+      ),
+    ),
+    acoes: [
+      {
+        texto: 'Testar',
+        aoClicar() {
+          sons.destravar();
+          sons.mensagem();
+          notificacoes.mostrar('Quorbel', 'É assim que as mensagens novas vão aparecer. 🔔');
+        },
+      },
+      { texto: 'Pronto', classe: 'btn-primario', aoClicar: (fechar) => fechar() },
+    ],
+  });
+}

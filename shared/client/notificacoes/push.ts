@@ -1,0 +1,66 @@
+import type { Nucleo } from '../nucleo/nucleo.ts';
+
+/** Um navegador sem serviço de entrega pode nunca responder. */
+const INSCREVER_MAX_MS = 10_000;
+/** Ninguém espera mais que isto para sair da conta. */
+const SAIR_MAX_MS = 3000;
+
+/** Falso quando não deu ou quando passou do prazo. */
+const tentarAte = (prazoMs: number, fazer: () => Promise<unknown>): Promise<boolean> =>
+  Promise.race([
+    fazer().then(
+      () => true,
+      () => false,
+    ),
+    new Promise<boolean>((desistir) => setTimeout(desistir, prazoMs, false)),
+  ]);
+
+/** O que faz as mensagens chegarem a este navegador com todas as páginas fechadas. */
+export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'plataforma'>) {
+  const { trabalhador } = plataforma;
+  const pode = trabalhador !== undefined && 'serviceWorker' in navigator && 'PushManager' in window;
+
+  async function inscrever(): Promise<void> {
+    if (!pode) throw new Error('sem push');
+    await navigator.serviceWorker.register(trabalhador);
+    const { pushManager } = await navigator.serviceWorker.ready;
+    const inscricao =
+      (await pushManager.getSubscription()) ??
+      (await pushManager.subscribe({
+        userVisibleOnly: true,
+        applicationServerKey: (await pedir('GET', '/push/chave')).chave,
+      }));
+    await pedir('POST', '/push/inscricao', { inscricao: inscricao.toJSON() });
+  }
+
+  async function sair(): Promise<void> {
+    const registro = await navigator.serviceWorker.getRegistration();
+    const inscricao = await registro?.pushManager.getSubscription();
+    if (!inscricao) return;
+    // Quem entrar depois neste navegador não pode receber as mensagens desta conta.
+    await pedir('DELETE', '/push/inscricao', { endpoint: inscricao.endpoint }).catch(() => {});
+    await inscricao.unsubscribe();
+  }
+
+  return {
+    async registrar(): Promise<void> {
+      if (pode) await navigator.serviceWorker.register(trabalhador).catch(() => {});
+    },
+    inscrever: () => tentarAte(INSCREVER_MAX_MS, inscrever),
+    async sair(): Promise<void> {
+      if (pode) await tentarAte(SAIR_MAX_MS, sair);
+    },
+    /** A pessoa clicou numa notificação e esta página está aberta: ir por aqui não derruba a chamada em curso. */
+    aoAbrir(abrir: (salaId: string) => void): void {
+      if (!pode) return;
+      navigator.serviceWorker.addEventListener('message', ({ data, ports: [resposta] }) => {
+        const pergunta = new URL(data.abrir).searchParams;
+        const salaId = pergunta.get('sala') ?? pergunta.get('dm');
+        // O que esta página não sabe abrir fica sem resposta, e o endereço é carregado.
+        if (!salaId) return;
+        resposta?.postMessage(true);
+        abrir(salaId);
+      });
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { readFileSync } from 'node:fs';
+import { type Browser, expect, type Page, test } from '@playwright/test';
+import { abrirPessoa, criarSala } from './pessoas.ts';
+import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+
+let servidor: ServidorDeTeste;
+test.beforeAll(async () => {
+  servidor = await subirServidor({ CADASTRO_BURST: '50', PUSH_CONTATO: 'mailto:oi@x.test' });
+});
+test.afterAll(() => servidor.parar());
+
+const FOTO = readFileSync('public/favicon.png');
+
+/** Sem animações: elas não são o que se confere, e custam caro numa máquina ocupada. */
+async function abrir(browser: Browser, nome: string, caminho?: string): Promise<Page> {
+  const page = await abrirPessoa(browser, servidor.url, nome, caminho);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  return page;
+}
+
+const minhaFoto = (page: Page) => page.getByRole('button', { name: 'Foto de perfil e status' });
+const menuDaConta = (page: Page) => page.getByRole('dialog', { name: 'Sua conta' });
+
+async function abrirMenu(page: Page, item: string): Promise<void> {
+  await minhaFoto(page).click();
+  await menuDaConta(page).getByRole('button', { name: item }).click();
+}
+
+test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte', async ({ browser }) => {
+  const page = await abrir(browser, 'Ana');
+  await criarSala(page, 'Estudos');
+  const envios: string[] = [];
+  page.on('request', (pedido) => {
+    if (pedido.url().endsWith('/perfil/avatar')) envios.push(`${pedido.method()} ${pedido.headers()['content-type']}`);
+  });
+  const fotos = page.locator('.eu .avatar img, .membro .avatar img');
+  const salvar = page.getByRole('button', { name: 'Salvar' });
+
+  await abrirMenu(page, 'Foto de perfil');
+  await salvar.click();
+  await expect(page.getByRole('alert')).toHaveText('Escolha uma imagem primeiro.');
+  const arquivo = page.locator('input[type=file]');
+  for (const [mimeType, recusa] of [
+    ['text/plain', 'Selecione uma imagem.'],
+    ['image/png', 'Não consegui abrir a imagem.'],
+  ] as const) {
+    await arquivo.setInputFiles({ name: 'foto.png', mimeType, buffer: Buffer.from('oi') });
+    await expect(page.getByRole('alert')).toHaveText(recusa);
+  }
+
+  const escolhendo = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Escolher imagem' }).click();
+  await (await escolhendo).setFiles({ name: 'foto.png', mimeType: 'image/png', buffer: FOTO });
+  const palco = page.getByRole('img', { name: /^Recorte da imagem/ });
+  const zoom = page.getByRole('slider', { name: 'Zoom' });
+  await expect(palco).toBeFocused();
+  await page.keyboard.press('+');
+  await expect(zoom).toHaveValue('1.2');
+  await palco.hover();
+  await page.mouse.wheel(0, -5000);
+  await expect(zoom).toHaveValue('5');
+  await page.getByRole('button', { name: 'Recomeçar' }).click();
+  await expect(zoom).toHaveValue('1');
+  await salvar.dblclick();
+  await expect(page.getByText('Foto atualizada.')).toBeVisible();
+  await expect(fotos).toHaveCount(2);
+  expect(envios).toEqual(['POST image/webp']);
+
+  await abrirMenu(page, 'Foto de perfil');
+  await page.getByRole('button', { name: 'Remover' }).click();
+  await expect(page.getByText('Foto removida.')).toBeVisible();
+  await expect(fotos).toHaveCount(0);
+
+  await abrirMenu(page, 'Capa do perfil');
+  await expect(page.getByText(/^A capa do perfil é exclusiva para doadores/)).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('o tema vale antes de qualquer código da página, e só se guarda o que se salva', async ({ browser }) => {
+  const page = await abrir(browser, 'Bia');
+  const raiz = page.locator('html');
+  const opcao = (name: string) => page.getByRole('radio', { name });
+
+  await abrirMenu(page, 'Tema');
+  await expect(opcao('Forte')).toBeDisabled();
+  await opcao('Menta').click();
+  await opcao('Forte').click();
+  await expect(raiz).toHaveAttribute('data-tema', 'verde');
+  await page.keyboard.press('Escape');
+  await expect(raiz).not.toHaveAttribute('data-tema');
+
+  await abrirMenu(page, 'Tema');
+  await opcao('Mel').click();
+  await page.getByRole('button', { name: 'Salvar' }).click();
+  await expect(page.getByText('Tema Mel aplicado.')).toBeVisible();
+  await abrirMenu(page, 'Tema Mel');
+  await opcao('Aurora').click();
+  await expect(raiz).toHaveAttribute('data-tema-animado', 'aurora');
+  await page.getByRole('button', { name: 'Salvar' }).click();
+  await expect(page.getByText(/^Os temas animados são exclusivos para doadores/)).toBeVisible();
+  await expect(raiz).not.toHaveAttribute('data-tema-animado');
+
+  await abrirMenu(page, 'Cursor do Quorbel Ligado');
+  await expect(raiz).not.toHaveClass(/cursor-quorbel/);
+  const fundo = await page.evaluate('getComputedStyle(document.body).backgroundColor');
+  await page.reload();
+  await expect(page.locator('#eu-nome')).toHaveText('Bia');
+  await expect(raiz).not.toHaveClass(/cursor-quorbel/);
+
+  // Só o que a página espera antes do primeiro desenho, e nenhum código escrito nela.
+  await page.route(/\/js\/app\b/, (rota) => rota.abort());
+  await page.route('**/app', async (rota) => {
+    const resposta = await rota.fetch();
+    const headers = { ...resposta.headers(), 'content-security-policy': "script-src 'self'; style-src 'self'" };
+    await rota.fulfill({ response: resposta, headers });
+  });
+  await page.reload();
+  await expect(raiz).toHaveAttribute('data-tema', 'amarelo');
+  expect(await page.evaluate('getComputedStyle(document.body).backgroundColor')).toBe(fundo);
+});
+
+test('o menu da conta fecha com o Esc e com outro clique na foto; o status escolhido fica', async ({ browser }) => {
+  const page = await abrir(browser, 'Duda');
+  const [foto, menu] = [minhaFoto(page), menuDaConta(page)];
+  await foto.press('Enter');
+  await expect(menu).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(menu).toHaveCount(0);
+  await expect(foto).toBeFocused();
+  await foto.click();
+  await expect(menu).toBeVisible();
+  await foto.click();
+  await expect(menu).toHaveCount(0);
+
+  await foto.click();
+  await menu.getByRole('button', { name: 'Online', expanded: false }).click();
+  await menu.getByRole('button', { name: /^Ausente/ }).click();
+  await expect(foto.getByTitle('Ausente')).toBeVisible();
+  await page.reload();
+  await expect(foto.getByTitle('Ausente')).toBeVisible();
+});
+
+test('permitir notificações inscreve o navegador, e sair da conta o desinscreve', async ({ browser }) => {
+  const page = await abrir(browser, 'Caio', '/termos');
+  // A inscrição de verdade é com o serviço do fabricante do navegador.
+  await page.addInitScript(`
+    let inscricao = null;
+    const endpoint = 'https://93.184.216.34/push/caio';
+    PushManager.prototype.getSubscription = async () => inscricao;
+    PushManager.prototype.subscribe = async ({ applicationServerKey }) => (inscricao = {
+      endpoint,
+      toJSON: () => ({ endpoint, keys: { p256dh: applicationServerKey, auth: 'segredo' } }),
+      unsubscribe: async () => { inscricao = null; },
+    });
+    Notification.requestPermission = async () => {
+      Object.defineProperty(Notification, 'permission', { value: 'granted' });
+      return 'granted';
+    };`);
+  const respostas: string[] = [];
+  page.on('response', (resposta) => {
+    if (resposta.url().endsWith('/push/inscricao'))
+      respostas.push(`${resposta.request().method()} ${resposta.status()}`);
+  });
+  await page.goto(`${servidor.url}/app`);
+  await abrirMenu(page, 'Notificações e sons');
+  await page.getByRole('switch', { name: /^Canal de voz/ }).uncheck();
+  await page.getByRole('button', { name: 'Pronto' }).click();
+  await page.reload();
+  await abrirMenu(page, 'Notificações e sons');
+  await expect(page.getByRole('switch', { name: /^Canal de voz/ })).not.toBeChecked();
+  await expect(page.getByRole('switch', { name: /^Mensagens/ })).toBeChecked();
+
+  await page.getByRole('button', { name: 'Permitir notificações' }).click();
+  await expect(page.getByText(/^✅ Liberadas neste navegador/)).toBeVisible();
+  await page.getByRole('button', { name: 'Pronto' }).click();
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('button', { name: 'Sair', exact: true }).click();
+  await expect(page.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+  expect(respostas).toEqual(['POST 201', 'DELETE 200']);
+});
