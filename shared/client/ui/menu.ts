@@ -24,6 +24,7 @@ export interface MenuDeContexto {
    */
   abrir(grupos: readonly GrupoDeMenu[], onde: MouseEvent | HTMLElement, classe?: string): void;
   fechar(): void;
+  aberto(): boolean;
 }
 
 /** O menu da página: um só, e enquanto está aberto o teclado é dele. */
@@ -108,5 +109,6 @@ export function criarMenuContexto(): MenuDeContexto {
       if (ancora || (onde instanceof MouseEvent && onde.button !== 2)) menu.querySelector('button')?.focus();
     },
     fechar: () => atual?.fechar(),
+    aberto: () => atual !== null,
   };
 }
