@@ -19,17 +19,9 @@ import { criarDiarios } from './diario.ts';
 import { criarEnvio } from './envio.ts';
 import { ligarPresentes } from './presentes.ts';
 import { criarRascunhos } from './rascunhos.ts';
+import { criarVazio } from './vazio.ts';
 
 const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
-
-const canalVazio = () =>
-  el(
-    'div',
-    { class: 'chat-vazio' },
-    el('span', { 'aria-hidden': 'true' }, '👋'),
-    el('b', {}, 'Este é o começo da conversa'),
-    el('p', {}, 'Manda a primeira mensagem ou sobe uma transmissão.'),
-  );
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo) {
@@ -44,6 +36,7 @@ export function ligarConversa(nucleo: Nucleo) {
   ligarCabeca(nucleo, { caixa });
   casca.conversa.append(chat, formulario);
 
+  const vazio = criarVazio(pagina);
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
@@ -51,7 +44,7 @@ export function ligarConversa(nucleo: Nucleo) {
     marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
     ),
-    vazio: canalVazio,
+    vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
   const rodape = criarRodapeDoChat({
