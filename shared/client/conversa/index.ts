@@ -1,5 +1,6 @@
 import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
+import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { juntarLeituras } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
@@ -30,7 +31,7 @@ export function ligarConversa(nucleo: Nucleo) {
   const diarios = criarDiarios();
   const presentes = ligarPresentes(nucleo);
 
-  const chat = el('section', { class: 'chat', id: 'chat', tabindex: -1, 'aria-label': 'Mensagens' });
+  const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
   ligarCabeca(nucleo, { caixa });
@@ -40,6 +41,7 @@ export function ligarConversa(nucleo: Nucleo) {
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
+    criarBarra: (m) => criarBarra(m, acoes),
     carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
     marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
