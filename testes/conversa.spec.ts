@@ -106,6 +106,16 @@ test('com muitas mensagens, o teclado passa pela conversa numa parada e chega a 
   await apertar('End', 'ArrowRight');
   await expect(foco).toHaveAttribute('title', 'Reagir com 👍');
 
+  // A barra é uma só: vai com o ponteiro, e volta quando a pessoa volta ao teclado.
+  const barra = ana.getByRole('toolbar', { name: 'Ações da mensagem' });
+  await mensagem(ana, 'mensagem 39.').hover();
+  await expect(barra).toHaveCount(1);
+  await expect(mensagem(ana, 'mensagem 39.').getByRole('toolbar')).toBeVisible();
+  await expect(foco).toContainText('mensagem 40.');
+  await apertar('ArrowRight');
+  await expect(foco).toHaveAttribute('title', 'Reagir com 👍');
+  await expect(barra).toHaveCount(1);
+
   // Reagir muda a mensagem; a que alguém apaga some. O teclado não se perde em nenhuma das duas.
   await apertar('Enter');
   await expect(ana.locator('.reacao')).toHaveText('👍1');

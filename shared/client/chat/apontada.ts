@@ -14,7 +14,8 @@ export function ligarApontada(chat: HTMLElement, criarBarra: (mensagem: HTMLElem
   let barra: HTMLElement | null = null;
 
   function levarBarra(mensagem: HTMLElement | null): void {
-    if (!mensagem || mensagem.contains(barra)) return;
+    // Com um menu aberto nela, a barra espera.
+    if (!mensagem || mensagem.contains(barra) || barra?.querySelector('.menu-aberto')) return;
     // O teclado não se perde com o botão em que estava.
     if (barra?.contains(document.activeElement)) mensagemDe(barra)?.focus({ preventScroll: true });
     barra?.remove();
