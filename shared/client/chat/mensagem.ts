@@ -7,8 +7,6 @@ import type { AcoesDoChat } from './acoes.ts';
 import { textoComLinks } from './links.ts';
 import { abrirMenuDaMensagem } from './menu.ts';
 
-/** As reações de um clique, na barra que aparece sobre a mensagem. */
-export const REACOES_RAPIDAS = ['👍', '😂', '❤️'] as const;
 const NOMES_NA_REACAO = 6;
 
 /** Quem escreveu, como a mensagem o traz. */
@@ -58,41 +56,6 @@ function linhaDeReacoes(m: Mensagem, { euId, reagir }: AcoesDoChat): HTMLElement
   return el('div', { class: 'msg-reacoes' }, ...reacoes);
 }
 
-/** O que se faz com a mensagem num clique. Só aparece o que a pessoa pode; o servidor confere de novo. */
-function barraDeAcoes(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
-  const minha = acoes.euId() === m.usuario_id;
-  const botao = (dica: string, conteudo: Node | string, aoClicar: (evento: MouseEvent) => void, classe = '') => {
-    const clicar = (evento: MouseEvent) => {
-      evento.stopPropagation();
-      aoClicar(evento);
-    };
-    const classes = `msg-acao${classe && ` ${classe}`}`;
-    return el('button', { type: 'button', class: classes, title: dica, 'aria-label': dica, onclick: clicar }, conteudo);
-  };
-  const fixada = m.fixada_em !== null;
-  return el(
-    'div',
-    { class: 'msg-acoes' },
-    ...REACOES_RAPIDAS.map((emoji) => botao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji))),
-    botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
-    acoes.podeFixar() &&
-      botao(
-        fixada ? 'Desafixar' : 'Fixar mensagem',
-        icone(ICONES.fixar),
-        () => acoes.fixar(m, !fixada),
-        fixada ? 'ligado' : '',
-      ),
-    minha && !m.enquete && botao('Editar', icone(ICONES.editar), () => acoes.editar(m)),
-    (minha || acoes.podeModerar()) &&
-      botao(
-        'Apagar (segure Shift para apagar sem perguntar)',
-        icone(ICONES.lixeira),
-        ({ shiftKey }) => acoes.apagar(m, { semPerguntar: shiftKey }),
-        'perigo',
-      ),
-  );
-}
-
 function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
   const marcas = selos(m);
   const criada = new Date(m.criado_em);
@@ -100,6 +63,7 @@ function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
     'div',
     { class: 'msg-cab' },
     pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
+    ' ',
     marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
     el('time', { datetime: criada.toISOString(), title: criada.toLocaleString('pt-BR') }, hora(m.criado_em)),
     m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),
@@ -107,7 +71,7 @@ function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
 }
 
 function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement {
-  const paragrafo = el('p', { class: 'msg-texto' }, textoComLinks(escrito));
+  const paragrafo = el('div', { class: 'msg-texto' }, textoComLinks(escrito));
   if (editadoEm !== null) {
     const quando = new Date(editadoEm).toLocaleString('pt-BR');
     paragrafo.append(el('small', { class: 'msg-editada', title: `Editada ${quando}` }, ' (editada)'));
@@ -127,6 +91,8 @@ const PARTES: readonly Parte[] = [
   (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
 ];
 
+let contagem = 0;
+
 /**
  * Uma mensagem na tela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto e o nome.
  */
@@ -134,14 +100,15 @@ export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMe
   const { avatar, acoes } = opcoes;
   const { usuario_id: id, usuario, cor, avatar: foto, fundo, doador } = m;
   const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
+  const idDoCorpo = `msg-corpo-${++contagem}`;
   return el(
     'article',
     {
       class: classes.filter(Boolean).join(' '),
+      'aria-labelledby': idDoCorpo,
       oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
     },
     avatar({ id, usuario, cor, avatar: foto, fundo, doador }),
-    el('div', { class: 'msg-corpo' }, ...PARTES.map((parte) => parte(m, opcoes))),
-    barraDeAcoes(m, acoes),
+    el('div', { class: 'msg-corpo', id: idDoCorpo }, ...PARTES.map((parte) => parte(m, opcoes))),
   );
 }

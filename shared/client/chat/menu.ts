@@ -68,16 +68,16 @@ const apagar = ({ m, minha, acoes }: Pedido): GrupoDeMenu => [
 /** O menu inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
 const GRUPOS: readonly ((pedido: Pedido) => GrupoDeMenu)[] = [reacoes, doLink, daMensagem, apagar];
 
-/** Abre, no clique direito, tudo o que dá para fazer com a mensagem e com o que está sob o ponteiro. */
-export function abrirMenuDaMensagem(m: Mensagem, evento: MouseEvent, acoes: AcoesDoChat): void {
-  const sob = evento.target instanceof Element ? evento.target : null;
+/** Abre tudo o que dá para fazer com a mensagem e, no clique direito, com o que está sob o ponteiro. */
+export function abrirMenuDaMensagem(m: Mensagem, onde: MouseEvent | HTMLElement, acoes: AcoesDoChat): void {
+  const sob = onde instanceof MouseEvent && onde.target instanceof Element ? onde.target : null;
   if (sob?.closest('input, textarea')) return;
-  evento.preventDefault();
+  if (onde instanceof MouseEvent) onde.preventDefault();
   const selecao = getSelection()?.toString().trim() ?? '';
   const pedido = { m, minha: acoes.euId() === m.usuario_id, sob, selecao, acoes };
   acoes.menu.abrir(
     GRUPOS.map((grupo) => grupo(pedido)),
-    evento,
+    onde,
     'msg-menu',
   );
 }
