@@ -11,6 +11,7 @@ import { criarConferencia } from './direitos.ts';
 import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
+import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
 import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
@@ -100,6 +101,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     escutar(conexao);
   }
 
+  juntarEscritas(io, tentar);
   vigiarFilasDeSaida(io, log);
   guardarEntrada(opcoes);
   io.on('connection', (conexao: Conexao) => {
