@@ -25,7 +25,7 @@ export interface GanchosDeTempoReal {
   aoMudarDireitos(salaId: string): void;
   /** Quem saiu ou foi removido não ouve mais nada da sala. */
   aoSairDaSala(salaId: string, usuarioId: string): void;
-  aoExcluirSala(salaId: string, de: { membros: string[]; canais: string[] }): void;
+  aoExcluirSala(salaId: string, de: { membros: readonly string[]; canais: string[] }): void;
   /** Fecha as conexões de uma conta banida, excluída ou de senha trocada. */
   aoEncerrarConta(usuarioId: string): void;
 }

@@ -66,7 +66,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
       presenca.avisarPresenca(salaId);
     }),
 
-    aoExcluirSala(salaId: string, { membros, canais }: { membros: string[]; canais: string[] }): void {
+    aoExcluirSala(salaId: string, { membros, canais }: { membros: readonly string[]; canais: string[] }): void {
       esvaziarCanais(salaId, canais);
       paraUsuarios(membros).emit('sala:excluida', { salaId });
     },
