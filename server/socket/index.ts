@@ -55,9 +55,8 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     if (!salas.ehMembro(salaId, id)) return falha('Sala não encontrada.');
     conexao.join(nomeDaSala(salaId));
     const presencas = presenca.presencasDaSala(salaId);
-    // Abrir uma sala não pode denunciar quem está invisível.
-    if (presenca.estaOnline(id)) presenca.avisarPresenca(salaId);
-    else conexao.emit('sala:presenca', { salaId, ...presencas });
+    conexao.emit('sala:presenca', { salaId, ...presencas });
+    presenca.avisarPresenca(salaId);
     atividades.mostrarDeNovo(id);
     return {
       ok: true,
@@ -70,9 +69,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
 
   // A voz e as transmissões seguem com outra sala na tela.
   ouvir('sala:sair', (conexao, { salaId }) => {
-    if (!conexao.rooms.has(nomeDaSala(salaId))) return;
     conexao.leave(nomeDaSala(salaId));
-    if (presenca.estaOnline(conexao.data.conta.id)) presenca.avisarPresenca(salaId);
   });
 
   /**
@@ -137,6 +134,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoUsuario: base.aoUsuario,
     aoTodos: base.aoTodos,
     statusVisivel: presenca.statusVisivel,
+    statusVisiveis: presenca.statusVisiveis,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
     aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
