@@ -14,7 +14,8 @@ export interface GanchosDeTempoReal {
   aoUsuario<Nome extends NomeDeAnuncio>(quem: string | readonly string[], evento: Nome, dados: Anuncios[Nome]): void;
   aoTodos<Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): void;
   statusVisivel(usuarioId: string): StatusDePresenca;
-  statusVisiveis(ids: readonly string[]): Record<string, StatusDePresenca>;
+  /** O mesmo, para muita gente de uma vez. */
+  verAgora(): (usuarioId: string) => StatusDePresenca;
   conectado(usuarioId: string): boolean;
   /** Alguém entrou na sala ou deixou de aparecer nela. */
   aoMudarPresenca(salaId: string): void;

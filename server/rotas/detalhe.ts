@@ -31,11 +31,10 @@ export function criarEscritaDoDetalhe(
   );
 
   return function escreverDetalhe(detalhe: Omit<DetalheDaSala, 'membros'>): Buffer {
-    const membros = escritos(detalhe.sala.id);
-    const status = ganchos.statusVisiveis(membros.map(({ id }) => id));
+    const ver = ganchos.verAgora();
     return Buffer.concat([
       Buffer.from(`{${campos(detalhe)},"membros":[`),
-      ...membros.flatMap(({ id, json }) => [json, FINS[status[id] ?? 'offline']]),
+      ...escritos(detalhe.sala.id).flatMap(({ id, json }) => [json, FINS[ver(id)]]),
       Buffer.from(']}'),
     ]);
   };

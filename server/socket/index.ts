@@ -134,7 +134,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoUsuario: base.aoUsuario,
     aoTodos: base.aoTodos,
     statusVisivel: presenca.statusVisivel,
-    statusVisiveis: presenca.statusVisiveis,
+    verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
     aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,

@@ -1,31 +1,28 @@
 import * as bot from '../../shared/bot-musica.ts';
 import type { StatusDePresenca, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
 import type { Base } from './contexto.ts';
-import { criarPresencaDasSalas } from './presenca-das-salas.ts';
+import { criarPresencaDasSalas, type VerStatus } from './presenca-das-salas.ts';
 
 /** Como cada pessoa é vista: a mesma resposta em toda sala, conversa e lista de amigos. */
 export function criarPresenca(base: Base) {
   const { contas, salas, amigos, voz, conexoes, aoUsuario, paraUsuarios } = base;
   const escolhidos = new Map<string, StatusEscolhido>();
 
-  function statusDe(usuarioId: string, parados: ReadonlySet<string>): StatusDePresenca {
-    if (bot.eh(usuarioId)) return 'online';
-    if (!conexoes.tem(usuarioId)) return 'offline';
-    const escolhido = escolhidos.get(usuarioId) ?? 'online';
-    if (escolhido === 'invisivel') return 'offline';
-    return escolhido === 'online' && parados.has(usuarioId) ? 'ausente' : escolhido;
-  }
-
-  const statusVisivel = (usuarioId: string): StatusDePresenca => statusDe(usuarioId, voz.quemEstaAfk());
-  const estaOnline = (usuarioId: string): boolean => statusVisivel(usuarioId) !== 'offline';
-
-  /** Muita gente de uma vez, como os membros de uma sala. */
-  function statusVisiveis(ids: readonly string[]): Record<string, StatusDePresenca> {
+  /** Quem pergunta por muita gente de uma vez olha a voz uma vez só. */
+  function verAgora(): VerStatus {
     const parados = voz.quemEstaAfk();
-    return Object.fromEntries(ids.map((id) => [id, statusDe(id, parados)]));
+    return (usuarioId) => {
+      if (bot.eh(usuarioId)) return 'online';
+      if (!conexoes.tem(usuarioId)) return 'offline';
+      const escolhido = escolhidos.get(usuarioId) ?? 'online';
+      if (escolhido === 'invisivel') return 'offline';
+      return escolhido === 'online' && parados.has(usuarioId) ? 'ausente' : escolhido;
+    };
   }
 
-  const { presencasDaSala, contar } = criarPresencaDasSalas(base, { statusVisiveis });
+  const statusVisivel: VerStatus = (usuarioId) => verAgora()(usuarioId);
+  const estaOnline = (usuarioId: string): boolean => statusVisivel(usuarioId) !== 'offline';
+  const { presencasDaSala, contar } = criarPresencaDasSalas(base, { verAgora });
 
   /** Uma sala que ninguém vê não gasta a vez: quem a abre logo depois de se ligar recebe a lista na hora. */
   function avisarPresenca(salaId: string): void {
@@ -53,7 +50,7 @@ export function criarPresenca(base: Base) {
 
   return {
     statusVisivel,
-    statusVisiveis,
+    verAgora,
     estaOnline,
     presencasDaSala,
     avisarPresenca,
