@@ -10,6 +10,8 @@ import { criarLog, pilhaDe } from './shared/log.ts';
 /** O tempo para os clientes saírem sozinhos, antes de a conexão cair. */
 const SAIDA_DOS_CLIENTES_MS = 1500;
 const SAIDA_FORCADA_MS = 10_000;
+/** Depois de uma queda todos voltam juntos, cada um com várias conexões. O sistema ainda corta em `somaxconn`. */
+const CONEXOES_NA_PORTA = 8192;
 
 export const config = loadConfig();
 export const log = criarLog(config.nodeEnv === 'production');
@@ -32,7 +34,7 @@ export async function listen(): Promise<Server> {
       // Dentro do aplicativo, a porta ocupada quer dizer que já há um servidor; sozinho, é o fim.
       if (principal && !server.listening) process.exit(1);
     });
-    server.listen(config.port, config.host, () => {
+    server.listen({ port: config.port, host: config.host, backlog: CONEXOES_NA_PORTA }, () => {
       const { port } = server.address() as AddressInfo;
       log('info', `Quorbel ouvindo em http://${config.host}:${port}`, {
         socketPath: config.socketPath,

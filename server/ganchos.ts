@@ -14,6 +14,8 @@ export interface GanchosDeTempoReal {
   aoUsuario<Nome extends NomeDeAnuncio>(quem: string | readonly string[], evento: Nome, dados: Anuncios[Nome]): void;
   aoTodos<Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): void;
   statusVisivel(usuarioId: string): StatusDePresenca;
+  /** O mesmo, para muita gente de uma vez. */
+  verAgora(): (usuarioId: string) => StatusDePresenca;
   conectado(usuarioId: string): boolean;
   /** Alguém entrou na sala ou deixou de aparecer nela. */
   aoMudarPresenca(salaId: string): void;
@@ -25,7 +27,7 @@ export interface GanchosDeTempoReal {
   aoMudarDireitos(salaId: string): void;
   /** Quem saiu ou foi removido não ouve mais nada da sala. */
   aoSairDaSala(salaId: string, usuarioId: string): void;
-  aoExcluirSala(salaId: string, de: { membros: string[]; canais: string[] }): void;
+  aoExcluirSala(salaId: string, de: { membros: readonly string[]; canais: string[] }): void;
   /** Fecha as conexões de uma conta banida, excluída ou de senha trocada. */
   aoEncerrarConta(usuarioId: string): void;
 }

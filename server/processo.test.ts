@@ -1,6 +1,7 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { Agent, get, request } from 'node:http';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -45,6 +46,22 @@ test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segu
   expect(performance.now() - inicio).toBeLessThan(4000);
   expect(servidor.log().match(/encerrando/g)).toHaveLength(1);
 });
+
+const FILA_DO_SISTEMA = '/proc/sys/net/core/somaxconn';
+const cabemNaFila = existsSync(FILA_DO_SISTEMA) ? Number(readFileSync(FILA_DO_SISTEMA, 'utf8')) : 0;
+test.skipIf(cabemNaFila < 1000)(
+  'quem volta junto com todos espera a vez na porta, em vez de ficar de fora',
+  async () => {
+    const servidor = await subirServidor();
+    // Um servidor ocupado com os primeiros ainda não atendeu ninguém mais.
+    servidor.processo.kill('SIGSTOP');
+    const conexoes = Array.from({ length: 900 }, () => connect(servidor.porta, '127.0.0.1'));
+    const aceitas = Promise.all(conexoes.map((conexao) => once(conexao, 'connect')));
+    await expect(Promise.race([aceitas, once(AbortSignal.timeout(3000), 'abort')])).resolves.toHaveLength(900);
+    for (const conexao of conexoes) conexao.destroy();
+    await servidor.parar();
+  },
+);
 
 /** Um servidor com a sala de ana, e uma pasta que sobrevive a ele. */
 async function subirComSala() {

@@ -44,6 +44,19 @@ export function contarConsultas(db: Banco): () => number {
   return () => feitas;
 }
 
+/** As consultas que `fazer` usa, prontas para um `EXPLAIN`. */
+export function consultasDe(db: Banco, fazer: () => unknown): string[] {
+  const textos: string[] = [];
+  const { prepare } = db;
+  db.prepare = (sql) => {
+    textos.push(sql.replaceAll('?', 'NULL'));
+    return prepare(sql);
+  };
+  fazer();
+  db.prepare = prepare;
+  return textos;
+}
+
 /** Salas, cargos e canais num banco em memória. Cada pessoa se chama pelo próprio id; "dona" é dona da sala "s". */
 export function criarCenario(now = Date.now) {
   const db = abrir(':memory:');

@@ -134,11 +134,13 @@ test('só com o teclado dá para escrever, responder, editar e mudar de sala', a
     ana.evaluate(
       () => document.activeElement?.getAttribute('title') ?? document.activeElement?.getAttribute('aria-label'),
     );
-  const voltarAte = async (rotulo: string) => {
-    for (let passos = 0; passos < 40 && (await foco()) !== rotulo; passos++) await ana.keyboard.press('Shift+Tab');
+  const irAte = async (rotulo: string, tecla = 'Shift+Tab') => {
+    for (let passos = 0; passos < 40 && (await foco()) !== rotulo; passos++) await ana.keyboard.press(tecla);
     expect(await foco()).toBe(rotulo);
   };
-  await voltarAte('Responder');
+  // O Tab para na conversa uma vez só; as setas vão às mensagens e aos botões de cada uma.
+  await ana.keyboard.press('Shift+Tab');
+  await irAte('Responder', 'ArrowRight');
   await ana.keyboard.press('Enter');
   await ana.keyboard.type('respondo a mim');
   await ana.keyboard.press('Enter');
@@ -147,20 +149,19 @@ test('só com o teclado dá para escrever, responder, editar e mudar de sala', a
   await ana.keyboard.type('!');
   await ana.keyboard.press('Enter');
   await expect.poll(() => conversa(ana)).toEqual(['olá', 'respondo a mim! (editada)']);
-  // As setas vão de uma mensagem à outra; o Tab, aos botões dela.
-  await voltarAte('Reagir com 👍');
+  await ana.keyboard.press('Shift+Tab');
   await ana.keyboard.press('ArrowUp');
-  for (let passos = 0; passos < 4; passos++) await ana.keyboard.press('Tab');
+  await irAte('Responder', 'ArrowRight');
   await ana.keyboard.press('Enter');
   await expect(ana.getByText('Respondendo a Ana')).toBeVisible();
   await ana.keyboard.press('Escape');
-  await voltarAte('Primeira');
+  await irAte('Primeira');
   await ana.keyboard.press('Enter');
   await expect.poll(() => conversa(ana)).toEqual(['oi']);
 
   // Com a tela ampliada as colunas viram gavetas, e o Esc fecha a gaveta, não a sala.
   await ana.setViewportSize({ width: 720, height: 450 });
-  await voltarAte('Menu');
+  await irAte('Menu');
   await ana.keyboard.press('Enter');
   await expect(ana.getByRole('complementary', { name: 'Canais' })).toBeFocused();
   await ana.keyboard.press('Escape');

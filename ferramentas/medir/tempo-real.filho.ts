@@ -27,17 +27,18 @@ async function nosso() {
 async function nu() {
   const http = createServer();
   const io = new Server(http);
-  let amostras: [unknown, unknown] = [null, null];
+  let amostras: [{ mensagem?: object } | null, unknown] = [null, null];
   process.on('message', (recebido: { amostras?: typeof amostras }) => {
     amostras = recebido.amostras ?? amostras;
   });
   io.on('connection', (conexao) => {
     const autor = io.sockets.sockets.size === 1;
     conexao.join(autor ? ['sala'] : ['sala', 'membros']);
-    conexao.on('chat:enviar', (_pedido, responder) => {
-      const [mensagem, aviso] = amostras;
+    conexao.on('chat:enviar', ({ texto }, responder) => {
+      const [amostra, aviso] = amostras;
+      const mensagem = { ...amostra, mensagem: { ...amostra?.mensagem, texto } };
       io.to('sala').emit('chat:mensagem', mensagem);
-      responder({ ok: true, ...(mensagem as object) });
+      responder({ ok: true, ...mensagem });
       io.to('membros').emit('notif:mensagem', aviso);
     });
     conexao.on('sala:entrar', (_pedido, responder) => responder({ ok: true }));

@@ -1,16 +1,14 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { fork } from 'node:child_process';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { abrirSocket } from '../../testes/tempo-real.ts';
+import { responder } from './gente.ts';
 import { medir } from './quadro.ts';
 
 const CONEXOES = 300;
 const MENSAGENS = 20;
 /** Os dois lados se alternam, para que a máquina ocupada pese igual em ambos. */
 const VOLTAS = 10;
-
-const responder = <T>(filho: ChildProcess): Promise<T> =>
-  new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));
 
 /** Um servidor com todas as pessoas ligadas e a mesma sala aberta. */
 async function subir(qual: 'nosso' | 'nu') {
@@ -78,7 +76,7 @@ async function razao(um: () => Promise<number>, outro: () => Promise<number>): P
 
 await medir({
   nome: `tempo real: uma mensagem a ${CONEXOES} conexões, contra o transporte nu`,
-  teto: 1.25,
+  teto: 1,
   unidade: '×',
   rodada: () => razao(() => nosso.escrever(aberto), nu.escrever),
 });

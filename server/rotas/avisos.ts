@@ -1,5 +1,7 @@
 import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/client/protocolo/registros.ts';
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
+import { lembrar } from '../../shared/db/lembrar.ts';
+import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './index.ts';
 
 type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos'>;
@@ -12,10 +14,10 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
   };
 
   /** Cada membro com a altura dele, para a tela saber em quem a pessoa pode mexer. */
-  function membrosDaSala(salaId: string): MembroDaSala[] {
+  const membrosDaSala = lembrar(salas.db, (salaId): MembroDaSala[] => {
     const niveis = cargos.niveisDaSala(salaId);
     return salas.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
-  }
+  });
 
   const euNaSala = (salaId: string, usuarioId: string): EuNaSala => ({
     permissoes: cargos.permissoesDe(salaId, usuarioId),
@@ -99,7 +101,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
 
   return {
     comPresenca,
-    membrosDaSala,
+    escreverDetalhe: criarEscritaDoDetalhe({ salas, ganchos }, membrosDaSala),
     euNaSala,
     naoLidasDa,
     vozesDaSalaComOlho,

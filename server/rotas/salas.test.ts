@@ -56,7 +56,7 @@ test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler'
   for (let n = 0; n < 120; n++) api.salas.enviarMensagem(salaId, ana.id, `m ${n}`);
   const { corpo } = await bia.pedir('GET', sala);
   expect(Object.keys(corpo)).toEqual(
-    'dm sala papel botMusica podeFixar membros canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes'.split(
+    'dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
       ' ',
     ),
   );
@@ -83,6 +83,8 @@ test('abrir e listar salas custa as mesmas consultas, por maiores que elas sejam
   const medir = async () => {
     const feitas: number[] = [];
     for (const caminho of [sala, '/salas']) {
+      // Nada do que se lembra das pessoas vale agora: conta a vez mais cara.
+      api.db.exec('UPDATE usuarios SET xp = xp');
       const antes = consultas();
       await bia.pedir('GET', caminho);
       feitas.push(consultas() - antes);

@@ -6,7 +6,7 @@ import { criado, responder } from './resposta.ts';
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
-  const { comPresenca, membrosDaSala, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
+  const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
   const { alcanceDaSala, avisarMembros, avisarPapel } = contexto;
   const { daConta, naSala } = quadro;
 
@@ -62,16 +62,15 @@ export function ligarSalas(contexto: Contexto): void {
     };
   }
 
-  naSala.get('/salas/:salaId', ({ conta: { id: eu }, sala }): DetalheDaSala => {
+  naSala.get('/salas/:salaId', ({ conta: { id: eu }, sala, res }) => {
     const dela = canais.listarPara(sala.id, eu);
     const canalPadrao = canais.padraoDeTexto(sala.id, eu)?.id ?? null;
-    return {
+    const detalhe = {
       dm: sala.tipo === 'dm' ? dmDe(sala, eu) : null,
       sala,
       papel: salas.papelDe(sala.id, eu) ?? 'membro',
       botMusica: salas.temBotMusica(sala.id),
       podeFixar: salas.podeFixar(sala.id, eu),
-      membros: membrosDaSala(sala.id).map(comPresenca),
       canais: dela,
       categorias: canais.listarCategorias(sala.id),
       cargos: cargos.listar(sala.id),
@@ -82,6 +81,7 @@ export function ligarSalas(contexto: Contexto): void {
       vozes: vozesDaSalaComOlho(sala.id, eu, dela),
       transmissoes: transmissoesEm(sala.id, dela),
     };
+    res.type('json').send(escreverDetalhe(detalhe));
   });
 
   naSala.post('/salas/:salaId/silenciar', ({ conta, sala, dados }) =>

@@ -62,8 +62,9 @@ export class Conexoes {
     return [...this.porConta.keys()];
   }
 
-  salaAberta(salaId: string): boolean {
-    return this.io.sockets.adapter.rooms.has(nomeDaSala(salaId));
+  /** Existe enquanto alguém tem a sala aberta; quando ela volta a abrir, é outra. */
+  abertura(salaId: string): object | undefined {
+    return this.io.sockets.adapter.rooms.get(nomeDaSala(salaId));
   }
 
   /** As contas que estão com a sala aberta. */

@@ -11,6 +11,7 @@ import { criarConferencia } from './direitos.ts';
 import { ligarEncaminhamento } from './encaminhar.ts';
 import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
+import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
 import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
@@ -54,9 +55,8 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     if (!salas.ehMembro(salaId, id)) return falha('Sala não encontrada.');
     conexao.join(nomeDaSala(salaId));
     const presencas = presenca.presencasDaSala(salaId);
-    // Abrir uma sala não pode denunciar quem está invisível.
-    if (presenca.estaOnline(id)) presenca.avisarPresenca(salaId);
-    else conexao.emit('sala:presenca', { salaId, ...presencas });
+    conexao.emit('sala:presenca', { salaId, ...presencas });
+    presenca.avisarPresenca(salaId);
     atividades.mostrarDeNovo(id);
     return {
       ok: true,
@@ -69,9 +69,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
 
   // A voz e as transmissões seguem com outra sala na tela.
   ouvir('sala:sair', (conexao, { salaId }) => {
-    if (!conexao.rooms.has(nomeDaSala(salaId))) return;
     conexao.leave(nomeDaSala(salaId));
-    if (presenca.estaOnline(conexao.data.conta.id)) presenca.avisarPresenca(salaId);
   });
 
   /**
@@ -100,6 +98,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     escutar(conexao);
   }
 
+  juntarEscritas(io, tentar);
   vigiarFilasDeSaida(io, log);
   guardarEntrada(opcoes);
   io.on('connection', (conexao: Conexao) => {
@@ -135,6 +134,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoUsuario: base.aoUsuario,
     aoTodos: base.aoTodos,
     statusVisivel: presenca.statusVisivel,
+    verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
     aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,

@@ -43,16 +43,74 @@ test('cada pessoa é vista pelo que escolheu, pela conexão e pela voz', async (
   expect(tr.tempoReal.ganchos.statusVisivel('bia')).toBe('ocupado');
 });
 
-test('muita gente entrando junta vira poucas listas, e a última é a certa', async () => {
-  const pessoas = Array.from({ length: 12 }, (_, n) => `p${n}`);
-  const sala = tr.criarSala(...pessoas);
-  const primeira = await tr.ligar('p0');
-  await primeira.pedir('sala:entrar', { salaId: sala.id });
-  await Promise.all(pessoas.slice(1).map((id) => tr.ligar(id)));
-  await new Promise((pronto) => setTimeout(pronto, 250));
-  const listas = await primeira.ouviuDe('sala:presenca');
-  expect(listas.length).toBeLessThan(8);
-  expect(listas.at(-1)?.online).toHaveLength(12);
+/** Uma página com a sala aberta: a lista que recebeu ao entrar, e o que ouviu desde então. */
+async function abrirSala(quem: Cliente, salaId: string) {
+  const entrada = await quem.pedir('sala:entrar', { salaId });
+  if (!entrada.ok) throw new Error(entrada.erro);
+  let { presencas } = entrada;
+  await quem.ouviu();
+  return {
+    async avisos() {
+      const ouvidos = (await quem.ouviu()).filter(([nome]) => nome === 'sala:presenca' || nome === 'amigos:presenca');
+      for (const [nome, dados] of ouvidos) {
+        if (nome === 'sala:presenca') presencas = dados.presencas;
+        else if (nome === 'amigos:presenca' && dados.usuarioId in presencas) {
+          presencas = { ...presencas, [dados.usuarioId]: dados.status };
+        }
+      }
+      return ouvidos.map(([nome]) => nome);
+    },
+    async online() {
+      await this.avisos();
+      return Object.keys(presencas).filter((id) => presencas[id] !== 'offline');
+    },
+  };
+}
+const multidao = Array.from({ length: 40 }, (_, n) => `p${n}`);
+const umSegundo = () => new Promise((pronto) => setTimeout(pronto, 1100));
+
+test('numa sala cheia só a mudança é contada, e abrir ou deixar a sala não é uma', async () => {
+  const sala = tr.criarSala('ana', 'bia', ...multidao);
+  const tela = await abrirSala(await tr.ligar('ana'), sala.id);
+  await umSegundo();
+  const bia = await tr.ligar('bia');
+  expect(await tela.avisos()).toEqual(['amigos:presenca']);
+  expect(await tela.online()).toEqual(['ana', 'bia']);
+  for (let vez = 0; vez < 3; vez++) {
+    await abrirSala(bia, sala.id);
+    bia.socket.emit('sala:sair', { salaId: sala.id });
+  }
+  await umSegundo();
+  expect(await tela.avisos()).toEqual([]);
+
+  // Uma sala que volta inteira depois de uma queda.
+  await Promise.all(multidao.map((id) => tr.ligar(id)));
+  await umSegundo();
+  const avisos = await tela.avisos();
+  expect(avisos).toContain('sala:presenca');
+  expect(avisos.length).toBeLessThan(10);
+  expect(await tela.online()).toHaveLength(42);
+});
+
+test('quem entra no meio de uma mudança, ou acaba de virar membro, também é visto e vê certo', async () => {
+  const sala = tr.criarSala('ana', 'bia', 'caio', ...multidao);
+  const [ana, caio] = [await tr.ligar('ana'), await tr.ligar('caio')];
+  const telas = [await abrirSala(ana, sala.id)];
+  tr.tempoReal.ganchos.aoTrocarStatus('ana', 'ocupado');
+  // O segundo que acabou de começar junta a ida e a volta de Caio; Bia recebe a lista entre as duas.
+  tr.tempoReal.ganchos.aoTrocarStatus('caio', 'invisivel');
+  telas.push(await abrirSala(await tr.ligar('bia'), sala.id));
+  expect(await telas[1]?.online()).toEqual(['ana', 'bia']);
+  tr.tempoReal.ganchos.aoTrocarStatus('caio', 'online');
+  await umSegundo();
+  for (const tela of telas) expect(await tela.online()).toEqual(['ana', 'bia', 'caio']);
+
+  tr.pessoa('dora');
+  tr.db.prepare(`INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES (?, 'dora', 0)`).run(sala.id);
+  telas.push(await abrirSala(await tr.ligar('dora'), sala.id));
+  await umSegundo();
+  for (const tela of telas) expect(await tela.online()).toEqual(['ana', 'bia', 'caio', 'dora']);
+  expect(await caio.ouviuDe('sala:presenca')).toEqual([]);
 });
 
 test('o jogo e a música aparecem a quem está na sala, e somem com quem se esconde como com quem saiu', async () => {

@@ -1,49 +1,32 @@
 import * as bot from '../../shared/bot-musica.ts';
 import type { StatusDePresenca, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
 import type { Base } from './contexto.ts';
-import { juntarPorChave } from './juntar.ts';
-
-/** Numa troca de versão, uma sala de 500 pessoas volta em meio segundo: a lista sai algumas vezes, não mil. */
-const PRESENCA_INTERVALO_MS = 100;
-
-export interface PresencaDaSala {
-  presencas: Record<string, StatusDePresenca>;
-  /** Os ids que não estão fora, para aplicativos antigos. */
-  online: string[];
-}
+import { criarPresencaDasSalas, type VerStatus } from './presenca-das-salas.ts';
 
 /** Como cada pessoa é vista: a mesma resposta em toda sala, conversa e lista de amigos. */
 export function criarPresenca(base: Base) {
-  const { contas, salas, amigos, voz, conexoes, tentar, aoMudarSala, aoUsuario, paraUsuarios } = base;
+  const { contas, salas, amigos, voz, conexoes, aoUsuario, paraUsuarios } = base;
   const escolhidos = new Map<string, StatusEscolhido>();
 
-  function statusDe(usuarioId: string, parados: ReadonlySet<string>): StatusDePresenca {
-    if (bot.eh(usuarioId)) return 'online';
-    if (!conexoes.tem(usuarioId)) return 'offline';
-    const escolhido = escolhidos.get(usuarioId) ?? 'online';
-    if (escolhido === 'invisivel') return 'offline';
-    return escolhido === 'online' && parados.has(usuarioId) ? 'ausente' : escolhido;
-  }
-
-  const statusVisivel = (usuarioId: string): StatusDePresenca => statusDe(usuarioId, voz.quemEstaAfk());
-  const estaOnline = (usuarioId: string): boolean => statusVisivel(usuarioId) !== 'offline';
-
-  function presencasDaSala(salaId: string): PresencaDaSala {
+  /** Quem pergunta por muita gente de uma vez olha a voz uma vez só. */
+  function verAgora(): VerStatus {
     const parados = voz.quemEstaAfk();
-    const lista = salas.idsDosMembros(salaId).map((id) => [id, statusDe(id, parados)] as const);
-    return {
-      presencas: Object.fromEntries(lista),
-      online: lista.flatMap(([id, status]) => (status === 'offline' ? [] : [id])),
+    return (usuarioId) => {
+      if (bot.eh(usuarioId)) return 'online';
+      if (!conexoes.tem(usuarioId)) return 'offline';
+      const escolhido = escolhidos.get(usuarioId) ?? 'online';
+      if (escolhido === 'invisivel') return 'offline';
+      return escolhido === 'online' && parados.has(usuarioId) ? 'ausente' : escolhido;
     };
   }
 
-  const mostrarPresenca = juntarPorChave(PRESENCA_INTERVALO_MS, (salaId) =>
-    tentar('presença da sala', () => aoMudarSala(salaId, 'sala:presenca', presencasDaSala(salaId))),
-  );
+  const statusVisivel: VerStatus = (usuarioId) => verAgora()(usuarioId);
+  const estaOnline = (usuarioId: string): boolean => statusVisivel(usuarioId) !== 'offline';
+  const { presencasDaSala, contar } = criarPresencaDasSalas(base, { verAgora });
 
   /** Uma sala que ninguém vê não gasta a vez: quem a abre logo depois de se ligar recebe a lista na hora. */
   function avisarPresenca(salaId: string): void {
-    if (conexoes.salaAberta(salaId)) mostrarPresenca(salaId);
+    if (conexoes.abertura(salaId)) contar(salaId);
   }
 
   /** Como cada pessoa foi vista por último; quem não está aqui foi visto fora. */
@@ -67,6 +50,7 @@ export function criarPresenca(base: Base) {
 
   return {
     statusVisivel,
+    verAgora,
     estaOnline,
     presencasDaSala,
     avisarPresenca,

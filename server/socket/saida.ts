@@ -1,5 +1,5 @@
 import type { Atividades } from './atividades.ts';
-import { type Conexao, nomeDaSala, salasAbertas } from './conexoes.ts';
+import { type Conexao, nomeDaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 import type { TransmissoesDoTempoReal } from './transmissoes.ts';
@@ -20,9 +20,6 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
     const { id } = conexao.data.conta;
-    // As salas de quem estava invisível não ouvem que ele se foi.
-    const abertas = presenca.estaOnline(id) ? salasAbertas(conexao) : [];
-
     tentar('saída da voz', () => voz.soltarVoz(conexao.id));
     tentar('saída da conta', () => {
       // O que a pessoa jogava e ouvia some antes dela, enquanto ainda se sabe em que salas estava.
@@ -35,7 +32,6 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     tentar('saída das transmissões', () => {
       for (const salaId of new Set(telas.soltarTransmissoes(conexao.id))) telas.avisarTransmissoes(salaId);
     });
-    for (const salaId of abertas) presenca.avisarPresenca(salaId);
   }
 
   /** Quem sai pode estar ligado a outra instância: cada uma faz o mesmo com as conexões que tem. */
@@ -66,7 +62,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
       presenca.avisarPresenca(salaId);
     }),
 
-    aoExcluirSala(salaId: string, { membros, canais }: { membros: string[]; canais: string[] }): void {
+    aoExcluirSala(salaId: string, { membros, canais }: { membros: readonly string[]; canais: string[] }): void {
       esvaziarCanais(salaId, canais);
       paraUsuarios(membros).emit('sala:excluida', { salaId });
     },

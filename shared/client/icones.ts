@@ -21,7 +21,6 @@ const NOTAS =
 const BALAO = '<path d="M4 5.5h16v11H10l-4.5 3.5v-3.5H4z"/>';
 
 const CORPOS = {
-  emoji: '<circle cx="12" cy="12" r="8.5"/><path d="M8.5 14c.8 1.4 2 2.1 3.5 2.1s2.7-.7 3.5-2.1M9 9.7v.1M15 9.7v.1"/>',
   encaminhar: '<path d="m14.5 5 5.5 5.5-5.5 5.5"/><path d="M20 10.5h-8a8 8 0 0 0-8 8"/>',
   copiar: FOLHAS,
   imagem: QUADRO,

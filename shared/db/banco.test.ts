@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { consultasDe } from '../../testes/cenario.ts';
+import { Salas } from '../salas/index.ts';
 import { type Banco, transacao } from './banco.ts';
 import { abrir, MIGRACOES, migrar, versao } from './index.ts';
 
@@ -176,6 +178,19 @@ test('uma escrita espera a vez de outro processo em vez de falhar', async () => 
   await new Promise((pronto) => outro.stdout.once('data', pronto));
   transacao(db, () => db.prepare("INSERT INTO vez VALUES ('eu')").run(), { imediata: true });
   expect(db.prepare('SELECT quem FROM vez').all()).toEqual([{ quem: 'outro' }, { quem: 'eu' }]);
+});
+
+test('um banco que já estava na última versão também conta as não lidas sem abrir mensagem nenhuma', () => {
+  const antigo = abrir(arquivo);
+  antigo.exec('DROP INDEX idx_mensagens_por_ler');
+  antigo.close();
+  const db = abrir(arquivo);
+  db.exec(`INSERT INTO salas (id, nome, dono_id, cor, criado_em) VALUES ('s', 's', 'bot-musica', '#000', 0);
+    INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES ('s', 'bot-musica', 0)`);
+  const consulta = consultasDe(db, () => new Salas(db).naoLidas('s', 'bot-musica', ['c'])).at(-1);
+  const plano = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${consulta}`).all();
+  expect(plano.map(({ detail }) => detail)).toContainEqual(expect.stringMatching(/mensagens USING COVERING INDEX/));
+  db.close();
 });
 
 test('uma transação de dentro se junta à de fora, e a falha desfaz as duas', () => {

@@ -18,6 +18,8 @@ export interface Banco {
   exec(roteiro: string): void;
   prepare<Linha = unknown>(sql: string): Consulta<Linha>;
   readonly inTransaction: boolean;
+  /** Outro depois de qualquer mudança nas pessoas, nos membros ou nos cargos, feita por quem for; veja `lembrar`. */
+  versaoDasPessoas(): string;
   close(): void;
 }
 

@@ -9,4 +9,6 @@ export const COMPLEMENTOS = `
     criado_em INTEGER NOT NULL
   );
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
+  -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
+  CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
 `;

@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
 import { type Banco, type Consulta, transacao } from './banco.ts';
 import { COMPLEMENTOS } from './complementos.ts';
+import { vigiarPessoas } from './lembrar.ts';
 import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
@@ -63,6 +64,7 @@ function comConsultasGuardadas(db: Database.Database): Banco {
     get inTransaction() {
       return db.inTransaction;
     },
+    versaoDasPessoas: vigiarPessoas(db),
     close: () => {
       db.close();
     },

@@ -2,6 +2,7 @@ import { Canais } from '../canais/index.ts';
 import { Cargos } from '../cargos/index.ts';
 import type { LinhaDaSala, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import { lembrar } from '../db/lembrar.ts';
 
 export const LIMITES = {
   nomeSala: 60,
@@ -31,6 +32,9 @@ export class SalasBase {
     this.now = now;
     this.cargos = new Cargos(db, { salas: this, now });
     this.canais = new Canais(db, { salas: this, now });
+    this.idsDosMembros = lembrar(db, (salaId) =>
+      this.ids('SELECT usuario_id AS id FROM membros WHERE sala_id = ?', salaId),
+    );
   }
 
   buscar(salaId: string): LinhaDaSala | undefined {
@@ -69,9 +73,8 @@ export class SalasBase {
     return JSON.parse(linha?.ids ?? '[]');
   }
 
-  idsDosMembros(salaId: string): string[] {
-    return this.ids('SELECT usuario_id AS id FROM membros WHERE sala_id = ?', salaId);
-  }
+  /** A lista é lembrada, e a mesma para todos: ninguém a muda. */
+  readonly idsDosMembros: (salaId: string) => readonly string[];
 
   idsDasSalasDoUsuario(usuarioId: string): string[] {
     return this.ids('SELECT sala_id AS id FROM membros WHERE usuario_id = ?', usuarioId);

@@ -37,14 +37,14 @@ test('uma categoria recolhida guarda a escolha e mostra só o canal em uso', asy
   const canais = page.locator('p');
   const estudos = page.getByRole('button', { name: 'Estudos' });
   await expect(canais).toHaveText(['Café', 'geral', 'provas', 'Biblioteca']);
-  await expect(page.getByRole('button')).toHaveText(['▾ Estudos', '▾ <i>Lazer</i>']);
+  await expect(page.getByRole('button')).toHaveText(['Estudos', '<i>Lazer</i>']);
   await expect(page.getByRole('heading')).toHaveText(['Canais de voz']);
 
   await estudos.focus();
   await page.keyboard.press('Enter');
   await expect(canais).toHaveText(['Café', 'provas']);
   await expect(estudos).toBeFocused();
-  await expect(estudos).toHaveText('▸ Estudos');
+  await expect(estudos).toHaveAttribute('aria-expanded', 'false');
   await page.reload();
   await expect(canais).toHaveText(['Café', 'provas']);
   await estudos.click();

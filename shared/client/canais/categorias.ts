@@ -1,6 +1,6 @@
 import { el, refazer } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
-import { icone, svgIcone } from '../icones.ts';
+import { ICONES, icone, svgIcone } from '../icones.ts';
 import type { Canal, Categoria } from '../protocolo/registros.ts';
 
 /** As categorias recolhidas neste aparelho, de todas as salas. */
@@ -50,7 +50,7 @@ export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) 
         'data-id': id,
         onclick: aoClicar,
       },
-      el('span', { 'aria-hidden': 'true' }, aberta ? '▾ ' : '▸ '),
+      icone(ICONES.seta),
       nome,
     );
   }

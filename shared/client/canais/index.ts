@@ -4,12 +4,11 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
 import { ate, type Trilha } from '../trilha/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';
+import { excluirTopico, itemDoTopico } from './topicos.ts';
 
 /** Os canais da sala aberta, na lateral. */
-export function ligarCanais(
-  { pagina, ligacao, casca, aviso }: Nucleo,
-  { conversa, trilha }: { conversa: Conversa; trilha: Trilha },
-): void {
+export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }): void {
+  const { pagina, ligacao, casca, aviso } = nucleo;
   const { estado } = pagina;
   const textoEl = el('div');
   const lugar = el(
@@ -20,9 +19,20 @@ export function ligarCanais(
   );
   casca.corpoDaLateral.append(lugar);
 
+  const porLer = ({ sala_id: salaId, id }: Canal) =>
+    id === estado.canalAtual ? 0 : trilha.naoLidasDoCanal(salaId, id);
+
+  const desenharTopico = (topico: Canal) =>
+    itemDoTopico(topico, {
+      ativo: topico.id === estado.canalAtual,
+      novas: porLer(topico) > 0 ? ate(99, porLer(topico)) : '',
+      aoAbrir: () => conversa.abrirCanal(topico.id),
+      aoExcluir: () => excluirTopico(nucleo, topico),
+    });
+
   function desenharCanal(canal: Canal): HTMLElement {
     const aberto = canal.id === estado.canalAtual;
-    const naoLidas = aberto ? 0 : trilha.naoLidasDoCanal(canal.sala_id, canal.id);
+    const naoLidas = porLer(canal);
     const abrir = () => {
       if (canal.bloqueado) aviso('Você não tem acesso a este canal.', true);
       else conversa.abrirCanal(canal.id);
@@ -57,7 +67,10 @@ export function ligarCanais(
         ativo: ({ id }) => id === estado.canalAtual,
         aoRedesenhar: desenhar,
       });
-      for (const canal of canais) lugarDe(canal)?.append(desenharCanal(canal));
+      for (const canal of canais) {
+        const topicos = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === canal.id);
+        lugarDe(canal)?.append(desenharCanal(canal), ...topicos.map(desenharTopico));
+      }
     });
   }
   pagina.observar(['detalhe', 'canalAtual', 'naoLidas'], desenhar);

@@ -1,4 +1,5 @@
 import { cortar } from '../../regras/texto.ts';
+import { baixarAnexo } from '../anexos/baixar.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import type { PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
@@ -17,10 +18,8 @@ export interface OpcoesDasAcoes {
  * O que se faz com uma mensagem. Nada é desenhado aqui: o resultado chega a todo mundo, e a esta página também,
  * pelo anúncio do servidor.
  */
-export function criarAcoesDoChat(
-  { ligacao, tentar, pagina, aviso, menu }: Pick<Nucleo, 'ligacao' | 'tentar' | 'pagina' | 'aviso' | 'menu'>,
-  { compositor, irPara }: OpcoesDasAcoes,
-) {
+export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesDasAcoes) {
+  const { ligacao, tentar, pagina, aviso, menu, popover, plataforma } = nucleo;
   const emitir = async <Nome extends keyof Respostas>(nome: Nome, dados: PedidoEnviado<Nome>, falha: string) =>
     (await tentar(ligacao.perguntar(nome, dados), falha)) !== null;
   const alvo = ({ sala_id: salaId, id: mensagemId }: Mensagem) => ({ salaId, mensagemId });
@@ -54,6 +53,20 @@ export function criarAcoesDoChat(
       const deu = await emitir('chat:fixar', { ...alvo(m), fixar }, 'Não consegui fixar.');
       if (deu) aviso(fixar ? '📌 Mensagem fixada.' : 'Mensagem desafixada.');
       return deu;
+    },
+    baixar: (url: string, nome: string) => tentar(baixarAnexo(url, nome, plataforma.token()), 'Não consegui baixar.'),
+    async encaminhar(m: Mensagem): Promise<void> {
+      (await tentar(import('./encaminhar.ts')))?.abrirEncaminhar(nucleo, m);
+    },
+    async escolherEmoji(ancora: HTMLElement, aoEscolher: (emoji: string) => unknown): Promise<void> {
+      const modulo = await tentar(import('../emoji/painel.ts'));
+      if (!modulo) return;
+      const painel = modulo.criarPainelEmoji((emoji) => {
+        popover.fechar();
+        aoEscolher(emoji);
+      });
+      painel.classList.add('emoji-solto');
+      popover.abrir(painel, ancora);
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
     votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),

@@ -1,9 +1,11 @@
 import { el } from '../dom.ts';
 import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
 import { entrar, semMovimento } from '../ui/index.ts';
+import { ligarApontada } from './apontada.ts';
 import { desenharEsqueleto } from './esqueleto.ts';
 import { apagaram, chegou, type Mudanca, mudou, reagiram } from './mudancas.ts';
 import { criarRolagem } from './rolagem.ts';
+import { ligarTeclado } from './teclado.ts';
 
 /** Falas seguidas da mesma pessoa dentro deste tempo ficam juntas. */
 const CINCO_MIN = 300_000;
@@ -18,6 +20,8 @@ export interface OpcoesDaLista {
   /** O elemento que rola. Tudo dentro dele é da lista. */
   chat: HTMLElement;
   criarMensagem: (m: Mensagem, agrupada: boolean) => HTMLElement;
+  /** O que se faz com uma mensagem. Sem isto, elas só se leem. */
+  criarBarra?: (m: Mensagem) => HTMLElement;
   /** A página anterior à mensagem mais antiga; vazia quando não há mais nada antes. */
   carregarAntes: (maisAntiga: Mensagem) => Promise<Mensagem[]>;
   marcarLida: (ultima: Mensagem) => void;
@@ -39,7 +43,7 @@ const continua = (m: Mensagem, anterior: Mensagem | undefined): boolean =>
  * esperava não vale mais.
  */
 export function controleChat(opcoes: OpcoesDaLista) {
-  const { chat, criarMensagem, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } = opcoes;
+  const { chat, criarMensagem, criarBarra, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } = opcoes;
   let lista: Mensagem[] = [];
   let geracao = 0;
   let montando = false;
@@ -54,6 +58,12 @@ export function controleChat(opcoes: OpcoesDaLista) {
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
   const pe = el('div', { class: 'chat-pe' }, botaoDescer);
   const rolagem = criarRolagem(chat, { montando: () => montando, aoMudar: refrescar, aoChegarAoTopo: carregarMais });
+
+  const apontada = ligarApontada(chat, ({ dataset }) => {
+    const m = lista.find(({ id }) => String(id) === dataset.msgId);
+    return (m && criarBarra?.(m)) ?? null;
+  });
+  ligarTeclado(chat);
 
   const elementoDe = (id: number | undefined) =>
     id === undefined ? null : chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
@@ -215,7 +225,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       const topo = lista[0];
       const elementoDoTopo = elementoDe(topo?.id);
       if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) {
-        elementoDoTopo.replaceWith(desenhar(topo, pagina.at(-1)));
+        apontada.trocar(elementoDoTopo, desenhar(topo, pagina.at(-1)));
       }
       chat.querySelector('.chat-vazio')?.remove();
       calar();
@@ -231,12 +241,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (!m || !elemento) return;
     calar();
     const anterior = ehMensagem(elemento.previousElementSibling) ? lista[posicao - 1] : undefined;
-    const paradas = (de: HTMLElement) => [de, ...de.querySelectorAll('button')];
-    const comFoco = paradas(elemento).indexOf(document.activeElement as HTMLElement);
-    const novo = desenhar(m, anterior, 'estatica');
-    elemento.replaceWith(novo);
-    // Quem reage pelo teclado continua no mesmo botão.
-    paradas(novo)[comFoco]?.focus({ preventScroll: true });
+    apontada.trocar(elemento, desenhar(m, anterior, 'estatica'));
   }
 
   function aplicar(mudanca: Mudanca): void {
@@ -282,7 +287,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     rolagem.mudar(() => {
       const elemento = elementoDe(id);
       const [acima, abaixo] = [elemento?.previousElementSibling, elemento?.nextElementSibling];
-      elemento?.remove();
+      if (elemento) apontada.tirar(elemento);
       if (acima?.matches('.chat-novas') && !ehMensagem(abaixo)) acima.remove();
       redesenhar(posicao);
       for (const resposta of respostas) redesenhar(lista.findIndex((m) => m.id === resposta));
@@ -305,14 +310,6 @@ export function controleChat(opcoes: OpcoesDaLista) {
   // Um clique num botão da conversa não tira o foco de quem está escrevendo.
   chat.addEventListener('mousedown', (evento) => {
     if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
-  });
-  // O Tab entra nos botões de uma mensagem; as setas vão de uma à outra.
-  chat.addEventListener('keydown', (evento) => {
-    const passo = { ArrowUp: -1, ArrowDown: 1 }[evento.key];
-    const atual = evento.target instanceof Element && evento.target.closest<HTMLElement>('[data-msg-id]');
-    if (!passo || !atual) return;
-    evento.preventDefault();
-    elementoDe(lista[lista.findIndex(({ id }) => String(id) === atual.dataset.msgId) + passo]?.id)?.focus();
   });
   const aoVoltarParaAJanela = () => {
     if (rolagem.noFim() && !montando) lerAteOFim();

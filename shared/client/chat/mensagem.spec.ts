@@ -6,18 +6,20 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
   await abrirBancada(
     page,
     `import { el } from './shared/client/dom.ts';
+     import { criarBarra } from './shared/client/chat/barra.ts';
      import { criarMensagem } from './shared/client/chat/mensagem.ts';
      import { criarMenuContexto } from './shared/client/ui/index.ts';
      const m = { id: 1, sala_id: 's', canal_id: 'c', usuario_id: 'ana', usuario: 'Ana', cor: '#ff0000', cor_cargo: null,
        avatar: null, fundo: null, doador: 0, texto: 'oi', criado_em: 0, editado_em: null, fixada_em: null,
-       encaminhada: false, resposta_id: null, resposta: null, enquete: null, anexo_id: null, reacoes: [],
+       encaminhada: false, resposta_id: null, resposta: null, enquete: null, figurinha: null, anexo_id: null, reacoes: [],
        ...${JSON.stringify(mensagem)} };
      const direitos = { eu: 'bia', modera: false, fixa: false, ...${JSON.stringify(direitos)} };
      const feitos = [];
      const anotar = (nome) => (...pedido) => feitos.push([nome, ...pedido.slice(1)]);
+     const nucleo = { plataforma: { servidor: '', token: () => null }, pedir: async () => ({ previa: null }) };
      const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeFixar: () => direitos.fixa, menu: criarMenuContexto() };
-     for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso']) acoes[nome] = anotar(nome);
-     document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes }));
+     for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso', 'encaminhar', 'escolherEmoji', 'votar']) acoes[nome] = anotar(nome);
+     document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes, nucleo, aoEntrar() {} }), criarBarra(m, acoes));
      Object.assign(window, { feitos });`,
     { corpo: '<style>body { padding: 60px }</style>' },
   );
@@ -65,7 +67,7 @@ test('a barra e o menu oferecem só o que a pessoa pode fazer com a mensagem', a
   for (const { nome, mensagem = {}, direitos, sobre = '.msg-corpo', barra, menu } of casos) {
     await desenhar(page, mensagem, direitos);
     const dicas = await page
-      .locator('.msg-acao')
+      .locator('.msg-acao:not(.mais)')
       .evaluateAll((botoes) => botoes.map((botao) => botao.getAttribute('title') ?? ''));
     expect([...new Set(dicas.map((dica) => dica.replace(/ (com|mensagem|\().*/, '')))], nome).toEqual(barra);
     await page.locator(sobre).first().click({ button: 'right' });

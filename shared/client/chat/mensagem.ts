@@ -1,14 +1,18 @@
+import { renderAnexo } from '../anexos/mostrar.ts';
 import { el } from '../dom.ts';
+import { cartaoDaEnquete } from '../enquetes/cartao.ts';
+import { figurinhaDaMensagem } from '../figurinhas/mensagem.ts';
 import { ICONES, icone } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { linkParaPrevia, vagaDaPrevia } from '../previas/index.ts';
 import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
+import { cartaoDeConvite, conviteNoTexto } from '../salas/cartao-de-convite.ts';
 import { selos } from '../selos.ts';
 import type { AcoesDoChat } from './acoes.ts';
 import { textoComLinks } from './links.ts';
 import { abrirMenuDaMensagem } from './menu.ts';
 
-/** As reações de um clique, na barra que aparece sobre a mensagem. */
-export const REACOES_RAPIDAS = ['👍', '😂', '❤️'] as const;
 const NOMES_NA_REACAO = 6;
 
 /** Quem escreveu, como a mensagem o traz. */
@@ -18,6 +22,9 @@ export interface OpcoesDaMensagem {
   avatar: (autor: Autor) => HTMLElement;
   hora: (ms: number) => string;
   acoes: AcoesDoChat;
+  nucleo: Pick<Nucleo, 'pedir' | 'plataforma'>;
+  /** A pessoa aceitou um convite numa mensagem. */
+  aoEntrar: (sala: { id: string }) => unknown;
 }
 
 function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLElement {
@@ -38,7 +45,7 @@ function quemReagiu({ emoji, usuarios }: GrupoDeReacao, eu: string | null): stri
   return `${lista} reagiu com ${emoji}`;
 }
 
-function linhaDeReacoes(m: Mensagem, { euId, reagir }: AcoesDoChat): HTMLElement {
+function linhaDeReacoes(m: Mensagem, { euId, reagir, escolherEmoji }: AcoesDoChat): HTMLElement {
   const eu = euId();
   const reacoes = m.reacoes.map((grupo) => {
     const minha = grupo.usuarios.some(({ id }) => id === eu);
@@ -55,42 +62,19 @@ function linhaDeReacoes(m: Mensagem, { euId, reagir }: AcoesDoChat): HTMLElement
       el('span', { class: 'reacao-n' }, String(grupo.usuarios.length)),
     );
   });
-  return el('div', { class: 'msg-reacoes' }, ...reacoes);
-}
-
-/** O que se faz com a mensagem num clique. Só aparece o que a pessoa pode; o servidor confere de novo. */
-function barraDeAcoes(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
-  const minha = acoes.euId() === m.usuario_id;
-  const botao = (dica: string, conteudo: Node | string, aoClicar: (evento: MouseEvent) => void, classe = '') => {
-    const clicar = (evento: MouseEvent) => {
-      evento.stopPropagation();
-      aoClicar(evento);
-    };
-    const classes = `msg-acao${classe && ` ${classe}`}`;
-    return el('button', { type: 'button', class: classes, title: dica, 'aria-label': dica, onclick: clicar }, conteudo);
-  };
-  const fixada = m.fixada_em !== null;
-  return el(
-    'div',
-    { class: 'msg-acoes' },
-    ...REACOES_RAPIDAS.map((emoji) => botao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji))),
-    botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
-    acoes.podeFixar() &&
-      botao(
-        fixada ? 'Desafixar' : 'Fixar mensagem',
-        icone(ICONES.fixar),
-        () => acoes.fixar(m, !fixada),
-        fixada ? 'ligado' : '',
-      ),
-    minha && !m.enquete && botao('Editar', icone(ICONES.editar), () => acoes.editar(m)),
-    (minha || acoes.podeModerar()) &&
-      botao(
-        'Apagar (segure Shift para apagar sem perguntar)',
-        icone(ICONES.lixeira),
-        ({ shiftKey }) => acoes.apagar(m, { semPerguntar: shiftKey }),
-        'perigo',
-      ),
+  const dica = 'Adicionar reação';
+  const mais = el(
+    'button',
+    {
+      type: 'button',
+      class: 'reacao reacao-mais',
+      title: dica,
+      'aria-label': dica,
+      onclick: () => escolherEmoji(mais, (emoji) => reagir(m, emoji)),
+    },
+    icone(ICONES.reagir),
   );
+  return el('div', { class: 'msg-reacoes' }, ...reacoes, mais);
 }
 
 function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
@@ -100,6 +84,7 @@ function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
     'div',
     { class: 'msg-cab' },
     pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
+    ' ',
     marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
     el('time', { datetime: criada.toISOString(), title: criada.toLocaleString('pt-BR') }, hora(m.criado_em)),
     m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),
@@ -107,12 +92,21 @@ function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
 }
 
 function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement {
-  const paragrafo = el('p', { class: 'msg-texto' }, textoComLinks(escrito));
+  const paragrafo = el('div', { class: 'msg-texto' }, textoComLinks(escrito));
   if (editadoEm !== null) {
     const quando = new Date(editadoEm).toLocaleString('pt-BR');
     paragrafo.append(el('small', { class: 'msg-editada', title: `Editada ${quando}` }, ' (editada)'));
   }
   return paragrafo;
+}
+
+/** O que o primeiro endereço do texto mostra: uma sala onde entrar, ou o cartão da página. */
+function doLink(m: Mensagem, { nucleo, aoEntrar }: OpcoesDaMensagem): Node | false {
+  if (m.enquete) return false;
+  const codigo = conviteNoTexto(m.texto);
+  if (codigo) return cartaoDeConvite(codigo, nucleo, { aoEntrar });
+  const href = linkParaPrevia(m.texto);
+  return href !== null && vagaDaPrevia(href, nucleo.pedir);
 }
 
 /** Um pedaço do corpo de uma mensagem, ou nada quando ela não o tem. */
@@ -123,9 +117,14 @@ const PARTES: readonly Parte[] = [
   (m, { acoes }) => m.resposta_id !== null && linhaDaResposta(m, acoes),
   (m, { hora }) => cabecalho(m, hora),
   (m) => m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
-  (m) => m.texto !== '' && texto(m),
+  (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
+  doLink,
+  (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
+  (m, { nucleo }) => renderAnexo(m, nucleo.plataforma),
   (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
 ];
+
+let contagem = 0;
 
 /**
  * Uma mensagem na tela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto e o nome.
@@ -134,14 +133,15 @@ export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMe
   const { avatar, acoes } = opcoes;
   const { usuario_id: id, usuario, cor, avatar: foto, fundo, doador } = m;
   const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
+  const idDoCorpo = `msg-corpo-${++contagem}`;
   return el(
     'article',
     {
       class: classes.filter(Boolean).join(' '),
+      'aria-labelledby': idDoCorpo,
       oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
     },
     avatar({ id, usuario, cor, avatar: foto, fundo, doador }),
-    el('div', { class: 'msg-corpo' }, ...PARTES.map((parte) => parte(m, opcoes))),
-    barraDeAcoes(m, acoes),
+    el('div', { class: 'msg-corpo', id: idDoCorpo }, ...PARTES.map((parte) => parte(m, opcoes))),
   );
 }

@@ -1,3 +1,4 @@
+import { copiarImagem } from '../anexos/copiar.ts';
 import { ICONES } from '../icones.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import { copiarTexto, type GrupoDeMenu } from '../ui/index.ts';
@@ -11,6 +12,8 @@ interface Pedido {
   minha: boolean;
   /** O que estava sob o ponteiro. */
   sob: Element | null;
+  /** Junto de quê abrir o que o menu ainda pergunta. */
+  ancora: HTMLElement;
   selecao: string;
   acoes: AcoesDoChat;
 }
@@ -24,24 +27,46 @@ const reacoes = ({ m, acoes }: Pedido): GrupoDeMenu => ({
   })),
 });
 
+const imagemSob = (sob: Element | null) => sob?.closest<HTMLImageElement>('img.anexo-imagem');
+
+function daImagem({ sob, acoes: { aviso, baixar } }: Pedido): GrupoDeMenu {
+  const imagem = imagemSob(sob);
+  if (!imagem) return [];
+  // A que vem de um link não está guardada aqui: só há o endereço dela.
+  const { url, nome = 'imagem' } = imagem.dataset;
+  const endereco = new URL(url ?? imagem.src, location.href).href;
+  return [
+    { texto: 'Copiar imagem', icone: ICONES.copiar, aoClicar: () => copiarImagem(imagem, aviso) },
+    url !== undefined && { texto: 'Salvar imagem', icone: ICONES.baixar, aoClicar: () => baixar(url, nome) },
+    { texto: 'Abrir imagem', icone: ICONES.imagem, aoClicar: () => imagem.click() },
+    { texto: 'Copiar link', icone: ICONES.link, aoClicar: () => copiarTexto(endereco, aviso, 'Link copiado.') },
+  ];
+}
+
 function doLink({ sob, acoes: { aviso } }: Pedido): GrupoDeMenu {
   const link = sob?.closest<HTMLAnchorElement>('a[href]');
-  if (!link) return [];
+  if (!link || imagemSob(sob)) return [];
   return [
     { texto: 'Abrir link', icone: ICONES.abrir, aoClicar: () => link.click() },
     { texto: 'Copiar link', icone: ICONES.link, aoClicar: () => copiarTexto(link.href, aviso, 'Link copiado.') },
   ];
 }
 
-function daMensagem({ m, minha, selecao, acoes }: Pedido): GrupoDeMenu {
+function daMensagem({ m, minha, selecao, ancora, acoes }: Pedido): GrupoDeMenu {
   const { aviso } = acoes;
   const fixada = m.fixada_em !== null;
   return [
     selecao !== '' && { texto: 'Copiar', icone: ICONES.copiar, aoClicar: () => copiarTexto(selecao, aviso) },
+    {
+      texto: 'Adicionar reação',
+      icone: ICONES.reagir,
+      aoClicar: () => acoes.escolherEmoji(ancora, (emoji) => acoes.reagir(m, emoji)),
+    },
     minha &&
       m.texto !== '' &&
       !m.enquete && { texto: 'Editar mensagem', icone: ICONES.editar, aoClicar: () => acoes.editar(m) },
     { texto: 'Responder', icone: ICONES.responder, aoClicar: () => acoes.responder(m) },
+    { texto: 'Encaminhar', icone: ICONES.encaminhar, aoClicar: () => acoes.encaminhar(m) },
     acoes.podeFixar() && {
       texto: fixada ? 'Desafixar mensagem' : 'Fixar mensagem',
       icone: ICONES.fixar,
@@ -66,18 +91,19 @@ const apagar = ({ m, minha, acoes }: Pedido): GrupoDeMenu => [
 ];
 
 /** O menu inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
-const GRUPOS: readonly ((pedido: Pedido) => GrupoDeMenu)[] = [reacoes, doLink, daMensagem, apagar];
+const GRUPOS: readonly ((pedido: Pedido) => GrupoDeMenu)[] = [reacoes, daImagem, doLink, daMensagem, apagar];
 
-/** Abre, no clique direito, tudo o que dá para fazer com a mensagem e com o que está sob o ponteiro. */
-export function abrirMenuDaMensagem(m: Mensagem, evento: MouseEvent, acoes: AcoesDoChat): void {
-  const sob = evento.target instanceof Element ? evento.target : null;
+/** Abre tudo o que dá para fazer com a mensagem e, no clique direito, com o que está sob o ponteiro. */
+export function abrirMenuDaMensagem(m: Mensagem, onde: MouseEvent | HTMLElement, acoes: AcoesDoChat): void {
+  const sob = onde instanceof MouseEvent && onde.target instanceof Element ? onde.target : null;
   if (sob?.closest('input, textarea')) return;
-  evento.preventDefault();
+  if (onde instanceof MouseEvent) onde.preventDefault();
   const selecao = getSelection()?.toString().trim() ?? '';
-  const pedido = { m, minha: acoes.euId() === m.usuario_id, sob, selecao, acoes };
+  const ancora = onde instanceof HTMLElement ? onde : (sob?.closest<HTMLElement>('[data-msg-id]') ?? document.body);
+  const pedido = { m, minha: acoes.euId() === m.usuario_id, sob, ancora, selecao, acoes };
   acoes.menu.abrir(
     GRUPOS.map((grupo) => grupo(pedido)),
-    evento,
+    onde,
     'msg-menu',
   );
 }

@@ -14,16 +14,16 @@ export function ligarCabeca({ pagina, casca }: Nucleo, { caixa }: { caixa: Caixa
     const { detalhe } = estado;
     if (!detalhe) return;
     const { classList } = caixa.formulario;
+    const pode = pagina.podeEscrever();
     if (detalhe.dm) {
-      const { outro, bloqueada } = detalhe.dm;
+      const { outro } = detalhe.dm;
       simbolo.textContent = '@';
       nome.replaceChildren(outro.usuario, bolinha(estado.presencas[outro.id] ?? outro.status));
       classList.remove('somente-leitura');
-      caixa.liberar(!bloqueada, bloqueada ? 'Vocês não podem conversar agora.' : `Conversar com @${outro.usuario}`);
+      caixa.liberar(pode, pode ? `Conversar com @${outro.usuario}` : 'Vocês não podem conversar agora.');
       return;
     }
     const canal = pagina.canalAberto();
-    const pode = canal?.podeEscrever !== false;
     simbolo.textContent = canal?.topico_de ? '🧵' : '#';
     nome.replaceChildren(canal?.nome ?? 'chat');
     classList.toggle('somente-leitura', !pode);

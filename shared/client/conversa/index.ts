@@ -2,6 +2,7 @@ import { criarAnexoPendente } from '../anexos/pendente.ts';
 import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
+import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { juntarLeituras } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
@@ -23,17 +24,9 @@ import { criarEnvio } from './envio.ts';
 import { criarMais } from './mais.ts';
 import { ligarPresentes } from './presentes.ts';
 import { criarRascunhos } from './rascunhos.ts';
+import { criarVazio } from './vazio.ts';
 
 const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
-
-const canalVazio = () =>
-  el(
-    'div',
-    { class: 'chat-vazio' },
-    el('span', { 'aria-hidden': 'true' }, '👋'),
-    el('b', {}, 'Este é o começo da conversa'),
-    el('p', {}, 'Manda a primeira mensagem ou sobe uma transmissão.'),
-  );
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo) {
@@ -42,20 +35,22 @@ export function ligarConversa(nucleo: Nucleo) {
   const diarios = criarDiarios();
   const presentes = ligarPresentes(nucleo);
 
-  const chat = el('section', { class: 'chat', id: 'chat', tabindex: -1, 'aria-label': 'Mensagens' });
+  const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
   ligarCabeca(nucleo, { caixa });
   casca.conversa.append(chat, formulario);
 
+  const vazio = criarVazio(pagina);
   const lista = controleChat({
     chat,
-    criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, { avatar, hora: (ms) => HORA.format(ms), acoes }),
+    criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
+    criarBarra: (m) => criarBarra(m, acoes),
     carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
     marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
     ),
-    vazio: canalVazio,
+    vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
   const rodape = criarRodapeDoChat({
@@ -88,6 +83,17 @@ export function ligarConversa(nucleo: Nucleo) {
   caixa.ladear([mais.botao, mais.escolher], [criarBotaoDeEmoji(nucleo, entrada)]);
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
   ligarColarGlobal(anexo.receber);
+
+  const opcoesDaMensagem = {
+    avatar,
+    hora: (ms: number) => HORA.format(ms),
+    acoes,
+    nucleo,
+    async aoEntrar({ id }: { id: string }): Promise<void> {
+      await nucleo.carregarSalas();
+      await aberta.abrirSala(id);
+    },
+  };
 
   const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos });
   const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });

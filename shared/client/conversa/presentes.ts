@@ -42,10 +42,14 @@ export function ligarPresentes({ pagina, ligacao }: Nucleo) {
       return { transmissoes };
     }),
   );
+  // O aviso é de uma pessoa, e não de uma sala: vale na que está na tela e na que ainda vem.
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status }) => {
-    const salaId = salaAtual();
-    if (!salaId || !(usuarioId in estado.presencas)) return;
-    mudou(salaId, ({ presencas }) => ({ presencas: { ...presencas, [usuarioId]: status } }));
+    for (const salaId of new Set([salaAtual(), sabido?.salaId])) {
+      if (!salaId) continue;
+      mudou(salaId, ({ presencas }) =>
+        usuarioId in presencas ? { presencas: { ...presencas, [usuarioId]: status } } : {},
+      );
+    }
   });
 
   return {

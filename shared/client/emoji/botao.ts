@@ -40,7 +40,7 @@ export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: H
   const botao = el(
     'button',
     { type: 'button', class: 'btn-icone', title: 'Emojis', 'aria-label': 'Emojis', onclick: alternar },
-    icone(ICONES.emoji),
+    icone(ICONES.reagir),
   );
   return botao;
 }

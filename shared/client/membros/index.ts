@@ -12,6 +12,8 @@ export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): v
   abrir.dataset.modos = 'sala';
   casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total)), lista);
   casca.cabecalho.append(abrir);
+  // Numa sala grande a coluna rola, também para quem só tem o teclado.
+  casca.membros.tabIndex = 0;
   const desenharLista = criarListaDeMembros(lista, avatar);
 
   pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {

@@ -54,6 +54,8 @@ export function criarEstado() {
     pendentes.add(desenhar);
   }
 
+  const canalAberto = () => estado.detalhe?.canais.find(({ id }) => id === estado.canalAtual) ?? null;
+
   return {
     estado: estado as Readonly<Estado>,
     /** O único lugar que muda o estado. */
@@ -77,7 +79,9 @@ export function criarEstado() {
     /** O canal em que a pessoa está. Enquanto outra sala vem, o da tela já não é dela. */
     canalAtual: () => (estado.pedida === estado.detalhe?.sala.id ? estado.canalAtual : null),
     modo: () => (estado.detalhe === null ? 'inicio' : estado.detalhe.dm === null ? 'sala' : 'dm'),
-    canalAberto: () => estado.detalhe?.canais.find(({ id }) => id === estado.canalAtual) ?? null,
+    canalAberto,
+    /** Se a pessoa pode escrever no que está aberto. */
+    podeEscrever: () => (estado.detalhe?.dm ? !estado.detalhe.dm.bloqueada : canalAberto()?.podeEscrever !== false),
     statusDe: (usuarioId: string): StatusDePresenca => estado.presencas[usuarioId] ?? 'offline',
     estaMuda: (salaId: string) => estado.salas.some(({ id, silenciada }) => id === salaId && silenciada === 1),
     /** Só numa sala: numa conversa direta ninguém manda em nada. */

@@ -7,6 +7,7 @@ import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
@@ -30,6 +31,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo);
   const trilha = ligarTrilha(nucleo, conversa);
+  ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha });
   ligarMembros(nucleo);

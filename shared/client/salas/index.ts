@@ -67,9 +67,16 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     );
   }
 
-  const titulo = el('button', { type: 'button', class: 'lateral-titulo', id: 'titulo-sala', onclick: abrirMenu });
+  const titulo = el('button', {
+    type: 'button',
+    class: 'lateral-titulo',
+    id: 'titulo-sala',
+    'data-modos': 'sala',
+    onclick: abrirMenu,
+  });
   const dicaDoMenu = 'Opções da sala';
   casca.cabecaDaLateral.append(
+    el('h2', { class: 'lateral-titulo', 'data-modos': 'inicio dm' }, 'Conversas'),
     titulo,
     el(
       'button',
@@ -84,9 +91,8 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
       icone(ICONES.seta),
     ),
   );
-  titulo.textContent = 'Quorbel';
   pagina.observar(['detalhe'], () => {
-    titulo.textContent = salaAberta()?.sala.nome ?? 'Conversas';
+    titulo.textContent = salaAberta()?.sala.nome ?? '';
   });
 
   const aoConvidar = () => {

@@ -45,9 +45,10 @@ test('o menu da sala abre e fecha pelo nome, pelo Esc e por um toque fora', asyn
   await expect(menu).toHaveCount(0);
   await expect(page.locator('.lateral-cabeca')).not.toHaveClass(/menu-aberto/);
 
+  // Numa conversa direta não há sala, nem menu dela: só um título.
   await page.evaluate("window.abrirSala('membro', 's1', 'Estudos', {})");
-  await nome.click();
-  await expect(menu).toHaveCount(0);
+  await expect(nome).toBeHidden();
+  await expect(page.getByRole('heading', { name: 'Conversas' })).toBeVisible();
 });
 
 test('sair e excluir valem para a sala em que foram pedidos, mesmo com outra já aberta', async ({ page }) => {

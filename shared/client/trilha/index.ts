@@ -98,7 +98,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       class: 'bolha',
       'data-sala-id': id,
       onpointerenter: ({ pointerType }: PointerEvent) => {
-        if (pointerType !== 'touch' && id !== clicada && !arrasto.emCurso()) cartao.abrir(bolha, id);
+        const livre = !menu.aberto() && !arrasto.emCurso();
+        if (pointerType !== 'touch' && id !== clicada && livre) cartao.abrir(bolha, id);
         aoPassar(id);
       },
       onpointerleave: () => {
@@ -191,8 +192,9 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     if (naoLidas.lido(salaId, canalId)) contar();
   });
 
-  // Fecha o cartão quando a coluna rola ou a janela perde o foco.
+  // Fecha o cartão quando a coluna rola, a janela perde o foco ou a pessoa passa ao teclado, que pode abrir um menu.
   casca.bolhas.addEventListener('scroll', cartao.fechar, { passive: true });
+  document.addEventListener('keydown', cartao.fechar, true);
   window.addEventListener('blur', cartao.fechar);
 
   return {

@@ -26,6 +26,7 @@ export interface MenuDeContexto {
    */
   abrir(grupos: readonly GrupoDeMenu[], onde: MouseEvent | HTMLElement, classe?: string): void;
   fechar(): void;
+  aberto(): boolean;
 }
 
 /** O menu da página: um só, e enquanto está aberto o teclado é dele. */
@@ -49,9 +50,14 @@ export function criarMenuContexto(): MenuDeContexto {
   function aoTeclar(menu: HTMLElement, fechar: () => void, evento: KeyboardEvent): void {
     const itens = [...menu.querySelectorAll('button')];
     const com = itens.findIndex((item) => item.matches(':focus'));
+    // Para cima e para baixo, os que estão lado a lado contam como um.
+    const grupo = itens[com]?.parentElement;
+    const naLinha = (item: HTMLElement) => item === itens[com] || (grupo !== menu && item.parentElement === grupo);
     const destinos: Record<string, number> = {
-      ArrowDown: (com + 1) % itens.length,
-      ArrowUp: Math.max(com, 0) - 1,
+      ArrowDown: (itens.findLastIndex(naLinha) + 1) % itens.length,
+      ArrowUp: Math.max(itens.findIndex(naLinha), 0) - 1,
+      ArrowRight: (com + 1) % itens.length,
+      ArrowLeft: Math.max(com, 0) - 1,
       Home: 0,
       End: -1,
     };
@@ -111,5 +117,6 @@ export function criarMenuContexto(): MenuDeContexto {
       if (ancora || (onde instanceof MouseEvent && onde.button !== 2)) menu.querySelector('button')?.focus();
     },
     fechar: () => atual?.fechar(),
+    aberto: () => atual !== null,
   };
 }

@@ -48,6 +48,18 @@ function sair(fundo: HTMLElement): void {
   });
 }
 
+/**
+ * Enquanto há um diálogo, o teclado fica nele e no que se abriu a partir dele: tudo isso entra na página depois. O que
+ * veio antes espera, menos os avisos, que só se leem.
+ */
+function prenderTeclado(): void {
+  const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
+  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo'));
+  partes.forEach((parte, lugar) => {
+    if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
+  });
+}
+
 let contagem = 0;
 
 /** Abre um diálogo e devolve como fechá-lo. `aoFechar` roda uma vez só, qualquer que seja o caminho. */
@@ -63,6 +75,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
     const devolverFoco = foco === document.body || fundo.contains(foco);
     document.removeEventListener('keydown', aoTeclar);
     sair(fundo);
+    prenderTeclado();
     if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
     aoFechar?.();
   }
@@ -108,6 +121,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   });
   document.addEventListener('keydown', aoTeclar);
   document.body.append(fundo);
+  prenderTeclado();
   // Sem campo, o foco fica na caixa: no botão de trás, um Enter abriria outro diálogo igual.
   caixa.focus();
   caixa.querySelector<HTMLInputElement>(CAMPO_DE_ESCREVER)?.focus();

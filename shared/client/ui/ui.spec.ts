@@ -123,6 +123,34 @@ test('sem campo para escrever, um Enter não abre o mesmo diálogo de novo', asy
   await expect(page.getByRole('button', { name: 'Fechar' })).toBeFocused();
 });
 
+test('o Tab fica no diálogo de cima e no que se abriu a partir dele', async ({ page }) => {
+  await abrir(page, '<button>Fora</button>');
+  const paradas = async () => {
+    const nomes = new Set<string>();
+    for (let passos = 0; passos < 8; passos++) {
+      await page.keyboard.press('Tab');
+      const foco = page.locator('button:focus');
+      if (await foco.count()) nomes.add((await foco.getAttribute('title')) ?? (await foco.innerText()));
+    }
+    return [...nomes].sort();
+  };
+  await page.evaluate(() => {
+    const botao = (texto: string) => Object.assign(document.createElement('button'), { textContent: texto });
+    const ancora = botao('Emoji');
+    window.ui.modal({ titulo: 'Baixo', conteudo: ancora, x: true });
+    const caixa = document.createElement('div');
+    caixa.append(botao('Sorriso'));
+    window.ui.criarPopover().abrir(caixa, ancora);
+  });
+  expect(await paradas()).toEqual(['Emoji', 'Fechar', 'Sorriso']);
+  await page.evaluate(() => void window.ui.confirmar({ titulo: 'Cima', botao: 'Sim' }));
+  expect(await paradas()).toEqual(['Cancelar', 'Sim']);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(await paradas()).toContain('Fora');
+});
+
 test('há uma caixa aberta por vez, e o clique de fora a fecha sem se perder', async ({ page }) => {
   const ancora = (nome: string, estilo: string) =>
     `<button id="${nome}" style="position:fixed;${estilo}">${nome}</button>`;

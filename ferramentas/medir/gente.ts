@@ -1,0 +1,40 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { join } from 'node:path';
+import type { Leitura, Pedido, Pessoa } from './gente.filho.ts';
+
+const PROCESSOS = 4;
+
+export const responder = <T>(filho: ChildProcess): Promise<T> =>
+  new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));
+
+/** Pessoas em páginas de mentira, repartidas por alguns processos. */
+export function chamarGente(porta: number, pessoas: readonly Pessoa[]) {
+  const filhos = Array.from({ length: PROCESSOS }, () => fork(join(import.meta.dirname, 'gente.filho.ts')));
+  // Sem uma parte das pessoas a medida não terminaria nunca.
+  for (const filho of filhos) filho.once('exit', (status) => status && process.exit(status));
+  const pedir = <T>(pedidoDe: (numero: number) => Pedido): Promise<T[]> =>
+    Promise.all(
+      filhos.map((filho, numero) => {
+        filho.send(pedidoDe(numero));
+        return responder<T>(filho);
+      }),
+    );
+  const parte = (numero: number) => pessoas.filter((_, n) => n % PROCESSOS === numero);
+  return {
+    /** Todos voltam juntos e buscam o que a página mostra; termina quando ninguém espera mais nada. */
+    voltar: () => pedir((numero) => ({ fazer: 'voltar', porta, pessoas: parte(numero) })),
+    /** Todos abrem a sala e passam a ler. */
+    ler: () => pedir((numero) => ({ fazer: 'ler', porta, pessoas: parte(numero) })),
+    /** O que todos leram desde a última pergunta. */
+    async leram(): Promise<Leitura> {
+      const partes = await pedir<Leitura>(() => ({ fazer: 'contar' }));
+      return {
+        demoras: partes.flatMap(({ demoras }) => demoras),
+        bytes: partes.reduce((soma, { bytes }) => soma + bytes, 0),
+      };
+    },
+    sair(): void {
+      for (const filho of filhos) filho.kill();
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { paradasDe } from './teclado.ts';
+
+/** Sem ponteiro que paire, é um toque que mostra a barra. */
+const soToca = (): boolean => matchMedia('(hover: none)').matches;
+
+const mensagemDe = (alvo: EventTarget | null): HTMLElement | null =>
+  alvo instanceof Element ? alvo.closest<HTMLElement>('[data-msg-id]') : null;
+
+/**
+ * A mensagem para a qual a pessoa aponta, com o ponteiro, o teclado ou um toque. A barra de ações é uma só e vai com
+ * ela; o estilo a mostra enquanto a pessoa está ali.
+ */
+export function ligarApontada(chat: HTMLElement, criarBarra: (mensagem: HTMLElement) => HTMLElement | null) {
+  let barra: HTMLElement | null = null;
+
+  function levarBarra(mensagem: HTMLElement | null): void {
+    // Com um menu aberto nela, a barra espera.
+    if (!mensagem || mensagem.contains(barra) || barra?.querySelector('.menu-aberto')) return;
+    // O teclado não se perde com o botão em que estava.
+    if (barra?.contains(document.activeElement)) mensagemDe(barra)?.focus({ preventScroll: true });
+    barra?.remove();
+    barra = criarBarra(mensagem);
+    if (barra) mensagem.append(barra);
+  }
+
+  // O ponteiro conta quando anda: parado, é a conversa que passa por baixo dele.
+  for (const gesto of ['pointermove', 'focusin', 'keydown']) {
+    chat.addEventListener(gesto, ({ target }) => levarBarra(mensagemDe(target)));
+  }
+
+  let jaEstava = false;
+  chat.addEventListener('pointerdown', ({ target }) => {
+    jaEstava = mensagemDe(target)?.matches(':focus-within') ?? false;
+  });
+  // O segundo toque fecha a barra, na mensagem ou num botão. Na captura: a ação pode levar o foco a outro lugar.
+  chat.addEventListener(
+    'click',
+    ({ target }) => {
+      if (!soToca()) return;
+      if (jaEstava) chat.querySelector<HTMLElement>(':focus')?.blur();
+      else mensagemDe(target)?.scrollIntoView({ block: 'nearest' });
+    },
+    true,
+  );
+
+  return {
+    /** Põe no lugar da mensagem uma versão nova. Quem estava num botão dela continua nele. */
+    trocar(antiga: HTMLElement, nova: HTMLElement): void {
+      const foco = document.activeElement as HTMLElement;
+      const tinhaFoco = antiga.contains(foco);
+      const paradas = tinhaFoco ? paradasDe(antiga) : [];
+      const comBarra = antiga.contains(barra);
+      antiga.replaceWith(nova);
+      if (comBarra) levarBarra(nova);
+      if (!tinhaFoco) return;
+      // Contado do fim: uma reação a mais entra antes da barra.
+      const doFim = paradas.indexOf(foco) - paradas.length;
+      const mesma = foco === antiga ? nova : paradasDe(nova).at(doFim);
+      mesma?.focus({ preventScroll: true });
+    },
+    /** Tira uma mensagem apagada. Quem estava nela passa à vizinha. */
+    tirar(mensagem: HTMLElement): void {
+      const vizinha = [mensagem.nextElementSibling, mensagem.previousElementSibling].find((uma) => mensagemDe(uma));
+      if (mensagem.contains(document.activeElement)) mensagemDe(vizinha ?? null)?.focus({ preventScroll: true });
+      mensagem.remove();
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import type Database from 'better-sqlite3';
+import type { Banco } from './banco.ts';
+
+/** Tudo o que diz quem está numa sala e como cada pessoa aparece nela. */
+export const TABELAS_DAS_PESSOAS = ['usuarios', 'membros', 'membros_cargos', 'cargos'] as const;
+const MAX_LEMBRADAS = 200;
+
+/**
+ * Responde um texto que é outro depois de qualquer escrita nas tabelas das pessoas. Gatilhos desta conexão contam as
+ * escritas dela, também as que vêm em cascata; as dos outros processos, o SQLite conta sozinho.
+ */
+export function vigiarPessoas(db: Database.Database): () => string {
+  let escritas = 0;
+  db.function('pessoas_mudaram', () => {
+    escritas++;
+    return null;
+  });
+  for (const tabela of TABELAS_DAS_PESSOAS) {
+    for (const acao of ['INSERT', 'UPDATE', 'DELETE']) {
+      db.exec(
+        `CREATE TEMP TRIGGER vigia_${tabela}_${acao} AFTER ${acao} ON main.${tabela} BEGIN SELECT pessoas_mudaram(); END`,
+      );
+    }
+  }
+  const deOutros = db.prepare('PRAGMA data_version').pluck();
+  return () => `${deOutros.get()} ${escritas}`;
+}
+
+/**
+ * Guarda o que uma leitura respondeu para cada chave, até algo mudar nas tabelas das pessoas. É o banco que percebe,
+ * venha a mudança de onde vier: ninguém precisa se lembrar de avisar. O que se responde é de todos, e ninguém o muda.
+ */
+export function lembrar<Valor extends object>(db: Banco, ler: (chave: string) => Valor): (chave: string) => Valor {
+  const lembradas = new Map<string, Valor>();
+  let versao = '';
+  return (chave) => {
+    // O que uma transação escreveu ainda pode ser desfeito, e disso nenhum gatilho avisa.
+    if (db.inTransaction) return ler(chave);
+    const atual = db.versaoDasPessoas();
+    if (atual !== versao || lembradas.size >= MAX_LEMBRADAS) lembradas.clear();
+    versao = atual;
+    const valor = lembradas.get(chave) ?? ler(chave);
+    lembradas.set(chave, valor);
+    return valor;
+  };
+}
