@@ -37,8 +37,11 @@ export function cartaoDoAchado(m: Mensagem, opcoes: OpcoesDoAchado): HTMLElement
       onclick: ({ target }: MouseEvent) => {
         if (!(target instanceof Element && target.closest('button'))) aoAbrir();
       },
-      onkeydown: ({ key, target }: KeyboardEvent) => {
-        if (key === 'Enter' && target === cartao) aoAbrir();
+      onkeydown(evento: KeyboardEvent) {
+        if (evento.key !== 'Enter' || evento.target !== cartao) return;
+        // O foco volta à caixa de texto, e o Enter não é para ela.
+        evento.preventDefault();
+        aoAbrir();
       },
     },
     avatar({ id, usuario, cor, avatar: foto, fundo }, 'avatar-p'),
