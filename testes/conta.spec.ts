@@ -39,7 +39,7 @@ test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte'
   await abrirMenu(page, 'Foto de perfil');
   await salvar.click();
   await expect(page.getByRole('alert')).toHaveText('Escolha uma imagem primeiro.');
-  const arquivo = page.locator('input[type=file]');
+  const arquivo = page.getByLabel('Arquivo de imagem');
   for (const [mimeType, recusa] of [
     ['text/plain', 'Selecione uma imagem.'],
     ['image/png', 'Não consegui abrir a imagem.'],

@@ -47,6 +47,8 @@ test('o menu de uma mensagem espera enquanto outra pessoa escreve, e o Esc fecha
   await ana.mouse.move(600, 400);
   await sala.hover();
   await expect(ana.getByRole('tooltip')).toBeVisible();
+  // Entre a caixa e a conversa está o "+".
+  await ana.keyboard.press('Shift+Tab');
   await ana.keyboard.press('Shift+Tab');
   await ana.keyboard.press('Shift+F10');
   await expect(menu).toBeVisible();
@@ -63,7 +65,7 @@ test('copiar um trecho da conversa leva quem disse, quando e o quê', async ({ b
   await mensagem(bia, 'lista').getByTitle('Responder').click();
   await escrever(bia, 'tenho');
   await expect(mensagem(ana, 'tenho')).toBeVisible();
-  await expect(ana.locator('.reacao')).toBeVisible();
+  await expect(ana.locator('.reacao[aria-pressed]')).toBeVisible();
 
   const [comeco, fim] = [ana.locator('.msg-cab b').first(), mensagem(ana, 'tenho').locator('.msg-texto')];
   const [de, ate] = [await comeco.boundingBox(), await fim.boundingBox()];
@@ -92,11 +94,12 @@ test('com muitas mensagens, o teclado passa pela conversa numa parada e chega a 
   await ana.getByRole('button', { name: 'Convidar' }).focus();
   await apertar('Tab');
   await expect(foco).toContainText('mensagem 40.');
-  await apertar('Tab');
-  await expect(foco).toHaveAttribute('aria-label', 'Mensagem');
   await apertar('Tab', 'Tab');
+  await expect(foco).toHaveAttribute('aria-label', 'Mensagem');
+  await apertar('Tab', 'Tab', 'Tab');
   await expect(foco).toHaveAttribute('aria-label', 'Membros');
-  await apertar('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'ArrowUp', 'ArrowUp');
+  for (let n = 0; n < 5; n++) await apertar('Shift+Tab');
+  await apertar('ArrowUp', 'ArrowUp');
   await expect(foco).toContainText('mensagem 38.');
   await apertar('PageUp');
   await expect(foco).toContainText(/mensagem 1\d\./);
@@ -118,7 +121,7 @@ test('com muitas mensagens, o teclado passa pela conversa numa parada e chega a 
 
   // Reagir muda a mensagem; a que alguém apaga some. O teclado não se perde em nenhuma das duas.
   await apertar('Enter');
-  await expect(ana.locator('.reacao')).toHaveText('👍1');
+  await expect(ana.locator('.reacao[aria-pressed]')).toHaveText('👍1');
   await expect(foco).toHaveAttribute('title', 'Reagir com 👍');
   await apertar('End', 'ArrowLeft');
   await escrever(bia, 'só de passagem');
@@ -181,7 +184,7 @@ test('num telefone, um toque abre as ações de uma mensagem e a escolha as fech
   await expect(page.getByLabel('Mensagem', { exact: true })).toBeFocused();
   await mensagem(page, 'mensagem 18.').tap();
   await barra.getByTitle('Reagir com 👍').tap();
-  await expect(page.locator('.reacao')).toBeVisible();
+  await expect(page.locator('.reacao[aria-pressed]')).toBeVisible();
   await naoAparece();
 
   // Na primeira de todas, a barra fica inteira abaixo da cabeça e acima do texto.

@@ -27,41 +27,43 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
 
 test('a barra e o menu oferecem só o que a pessoa pode fazer com a mensagem', async ({ page }) => {
   const [reagir, responder, copiar] = ['Reagir', 'Responder', 'Copiar texto'];
+  const [outra, encaminhar] = ['Adicionar reação', 'Encaminhar'];
   const casos = [
-    { nome: 'de outra pessoa', barra: [reagir, responder], menu: [responder, copiar] },
+    { nome: 'de outra pessoa', barra: [reagir, outra, responder], menu: [outra, responder, encaminhar, copiar] },
     {
       nome: 'quem modera',
       direitos: { modera: true, fixa: true },
       mensagem: { fixada_em: 5 },
-      barra: [reagir, responder, 'Desafixar', 'Apagar'],
-      menu: [responder, 'Desafixar mensagem', copiar, 'Apagar mensagem'],
+      barra: [reagir, outra, responder, 'Desafixar', 'Apagar'],
+      menu: [outra, responder, encaminhar, 'Desafixar mensagem', copiar, 'Apagar mensagem'],
     },
     {
       nome: 'a própria',
       direitos: { eu: 'ana' },
-      barra: [reagir, responder, 'Editar', 'Apagar'],
-      menu: ['Editar mensagem', responder, copiar, 'Apagar mensagem'],
+      barra: [reagir, outra, responder, 'Editar', 'Apagar'],
+      menu: [outra, 'Editar mensagem', responder, encaminhar, copiar, 'Apagar mensagem'],
     },
     {
       nome: 'só um anexo',
       direitos: { eu: 'ana' },
       mensagem: { texto: '', anexo_id: 'a' },
-      barra: [reagir, responder, 'Editar', 'Apagar'],
-      menu: [responder, 'Apagar mensagem'],
+      sobre: '.msg-cab',
+      barra: [reagir, outra, responder, 'Editar', 'Apagar'],
+      menu: [outra, responder, encaminhar, 'Apagar mensagem'],
     },
     {
       nome: 'uma enquete',
       direitos: { eu: 'ana' },
-      mensagem: { enquete: {} },
-      barra: [reagir, responder, 'Apagar'],
-      menu: [responder, copiar, 'Apagar mensagem'],
+      mensagem: { enquete: { opcoes: [], terminaEm: 0, multipla: false } },
+      barra: [reagir, outra, responder, 'Apagar'],
+      menu: [outra, responder, encaminhar, copiar, 'Apagar mensagem'],
     },
     {
       nome: 'um link',
       mensagem: { texto: 'https://a.test/' },
       sobre: 'a',
-      barra: [reagir, responder],
-      menu: ['Abrir link', 'Copiar link', responder, copiar],
+      barra: [reagir, outra, responder],
+      menu: ['Abrir link', 'Copiar link', outra, responder, encaminhar, copiar],
     },
   ];
   for (const { nome, mensagem = {}, direitos, sobre = '.msg-corpo', barra, menu } of casos) {
@@ -86,7 +88,7 @@ test('as reações dizem quem reagiu, e o nome vem na cor do cargo', async ({ pa
       { emoji: '🔥', usuarios: usuarios.slice(2, 3) },
     ],
   });
-  const chips = page.locator('.reacao');
+  const chips = page.locator('.reacao[aria-pressed]');
   await expect(chips.first()).toHaveAttribute('title', 'Ana, você, Caio, Duda, Enzo, Fê e mais 2 reagiu com 👍');
   await expect(chips.first()).toHaveClass(/minha/);
   await expect(chips.last()).toHaveAttribute('title', 'Caio reagiu com 🔥');

@@ -7,6 +7,8 @@ async function abrir(page: Page): Promise<void> {
     `import { criarPainelEmoji } from './shared/client/emoji/painel.ts';
      window.escolhidos = [];
      document.body.append(criarPainelEmoji((emoji) => window.escolhidos.push(emoji)));`,
+    // Na página, ele fica em cima da caixa de texto.
+    { corpo: '<style>.emoji-painel { position: static }</style>' },
   );
   await expect(page.getByTitle('Bandeiras', { exact: true })).toBeVisible();
 }
