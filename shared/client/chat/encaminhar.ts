@@ -35,7 +35,7 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
       'label',
       { class: 'pessoa encaminhar-item' },
       destino.tipo === 'dm'
-        ? avatar(destino.pessoa, 'avatar-p')
+        ? avatar(destino.pessoa, 'avatar avatar-p')
         : el('span', { class: 'encaminhar-canal', 'aria-hidden': 'true' }, '#'),
       el(
         'span',
@@ -75,7 +75,7 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
   }
 
   const comentario = el('input', {
-    class: 'campo-input encaminhar-comentario',
+    class: 'encaminhar-comentario',
     placeholder: 'Adicione uma mensagem (opcional)',
     'aria-label': 'Adicione uma mensagem (opcional)',
     maxlength: COMENTARIO_MAX,
@@ -87,7 +87,7 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
     el('div', { class: 'encaminhar-previa' }, el('b', {}, m.usuario), ` ${trecho}`),
     busca('Buscar canal, conversa ou amigo', mostrar),
     lista,
-    comentario,
+    el('span', { class: 'campo' }, comentario),
   );
   mostrar('');
 

@@ -28,7 +28,7 @@ function camposDasRespostas() {
   );
   function acrescentar(): HTMLInputElement {
     const dica = 'Digite uma resposta';
-    const input = el('input', { class: 'campo-input', maxlength: RESPOSTA_MAX, placeholder: dica, 'aria-label': dica });
+    const input = el('input', { maxlength: RESPOSTA_MAX, placeholder: dica, 'aria-label': dica });
     const tirar = () => {
       if (lista.childElementCount <= MIN_RESPOSTAS) return;
       linha.remove();
@@ -62,7 +62,7 @@ export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): v
   const { lista, mais, escritas } = camposDasRespostas();
   const prazo = el(
     'select',
-    { class: 'campo-input' },
+    {},
     ...PRAZOS_ENQUETE.map(([horas, nome]) => el('option', { value: horas, selected: horas === PRAZO_COMUM }, nome)),
   );
   const multipla = el('input', { type: 'checkbox' });
@@ -88,7 +88,7 @@ export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): v
       'div',
       { class: 'criar-enquete form' },
       pergunta.campo,
-      el('fieldset', { class: 'campo' }, el('legend', {}, 'Respostas'), lista, mais),
+      el('div', { class: 'campo', role: 'group', 'aria-label': 'Respostas' }, el('span', {}, 'Respostas'), lista, mais),
       el('label', { class: 'campo' }, el('span', {}, 'Duração'), prazo),
       el('label', { class: 'marcar criar-enquete-multipla' }, multipla, 'Permitir mais de uma resposta'),
     ),

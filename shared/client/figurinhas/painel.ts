@@ -23,7 +23,7 @@ export async function abrirFigurinhas(
   const vazio = (texto: string) => el('p', { class: 'figurinhas-vazio', role: 'status' }, texto);
   const grade = el('div', { class: 'figurinhas-grade' }, vazio('Carregando…'));
   const caixa = el('div', { class: 'voz-popover figurinhas-popover' }, topo, grade);
-  popover.abrir(caixa, ancora);
+  popover.abrir(caixa, ancora, { lado: 'acima' });
 
   let lidas: FigurinhasDaSala;
   try {

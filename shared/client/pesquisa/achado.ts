@@ -44,7 +44,7 @@ export function cartaoDoAchado(m: Mensagem, opcoes: OpcoesDoAchado): HTMLElement
         aoAbrir();
       },
     },
-    avatar({ id, usuario, cor, avatar: foto, fundo }, 'avatar-p'),
+    avatar({ id, usuario, cor, avatar: foto, fundo }, 'avatar avatar-p'),
     el(
       'div',
       { class: 'achado-corpo' },

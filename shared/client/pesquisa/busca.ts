@@ -42,7 +42,7 @@ export function abrirBusca(
   const nomeDaqui = detalhe?.dm ? `@${detalhe.dm.outro.usuario}` : detalhe?.sala.nome;
   const escopo = el(
     'select',
-    { class: 'busca-escopo campo-input', 'aria-label': 'Onde', onchange: procurar },
+    { class: 'busca-escopo', 'aria-label': 'Onde', onchange: procurar },
     detalhe && el('option', { value: detalhe.sala.id }, `Nesta conversa: ${nomeDaqui}`),
     el('option', { value: '' }, 'Em todas as conversas'),
   );
@@ -80,7 +80,13 @@ export function abrirBusca(
   const fechar = modal({
     titulo: '🔍 Buscar mensagens',
     largo: true,
-    conteudo: el('div', { class: 'busca' }, el('div', { class: 'busca-linha' }, campo, escopo), info, lista),
+    conteudo: el(
+      'div',
+      { class: 'busca' },
+      el('div', { class: 'busca-linha' }, campo, el('span', { class: 'campo' }, escopo)),
+      info,
+      lista,
+    ),
     acoes: [{ texto: 'Fechar', aoClicar: () => fechar() }],
     aoFechar() {
       clearTimeout(espera);
