@@ -10,15 +10,18 @@ export const responder = <T>(filho: ChildProcess): Promise<T> =>
 /** Pessoas em páginas de mentira, repartidas por alguns processos. */
 export function chamarGente(porta: number, pessoas: readonly Pessoa[]) {
   const filhos = Array.from({ length: PROCESSOS }, () => fork(join(import.meta.dirname, 'gente.filho.ts')));
-  // Sem uma parte das pessoas a medida não terminaria nunca.
-  for (const filho of filhos) filho.once('exit', (status) => status && process.exit(status));
-  const pedir = <T>(pedidoDe: (numero: number) => Pedido): Promise<T[]> =>
-    Promise.all(
-      filhos.map((filho, numero) => {
-        filho.send(pedidoDe(numero));
-        return responder<T>(filho);
-      }),
-    );
+  /** Sem uma parte das pessoas, a resposta de todas não viria nunca. */
+  const faltaGente = new Promise<never>((_, falhar) => {
+    for (const filho of filhos) filho.once('exit', (status) => status && falhar(new Error('alguém ficou de fora')));
+  });
+  faltaGente.catch(() => {});
+  const pedir = <T>(pedidoDe: (numero: number) => Pedido): Promise<T[]> => {
+    const respostas = filhos.map((filho, numero) => {
+      filho.send(pedidoDe(numero));
+      return responder<T>(filho);
+    });
+    return Promise.race([faltaGente, Promise.all(respostas)]);
+  };
   const parte = (numero: number) => pessoas.filter((_, n) => n % PROCESSOS === numero);
   return {
     /** Todos voltam juntos e buscam o que a página mostra; termina quando ninguém espera mais nada. */

@@ -48,12 +48,14 @@ async function voltarPara(pessoas: ReturnType<typeof povoar>['emDez']): Promise<
     return Number(campos[11]) + Number(campos[12]);
   };
   const gente = chamarGente(servidor.porta, pessoas);
-  const antes = gasto();
-  await gente.voltar();
-  const depois = gasto();
-  gente.sair();
-  await servidor.parar();
-  return depois - antes;
+  try {
+    const antes = gasto();
+    await gente.voltar();
+    return gasto() - antes;
+  } finally {
+    gente.sair();
+    await servidor.parar();
+  }
 }
 
 try {
