@@ -79,7 +79,11 @@ export function ligarConvites(contexto: Contexto): void {
 
   daConta.post('/convites/:codigo/aceitar', ({ conta, de: { codigo } }) =>
     responder(salas.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
-      if (!jaEra) avisarMembros(sala.id);
+      if (!jaEra) {
+        avisarMembros(sala.id);
+        // Quem entra pode demorar a abrir a sala, e já aparece online nela.
+        ganchos.aoMudarPresenca(sala.id);
+      }
       return { sala, jaEra };
     }),
   );
