@@ -47,8 +47,6 @@ test('o menu de uma mensagem espera enquanto outra pessoa escreve, e o Esc fecha
   await ana.mouse.move(600, 400);
   await sala.hover();
   await expect(ana.getByRole('tooltip')).toBeVisible();
-  // Entre a caixa e a conversa está o "+".
-  await ana.keyboard.press('Shift+Tab');
   await ana.keyboard.press('Shift+Tab');
   await ana.keyboard.press('Shift+F10');
   await expect(menu).toBeVisible();
@@ -94,9 +92,9 @@ test('com muitas mensagens, o teclado passa pela conversa numa parada e chega a 
   await ana.getByRole('button', { name: 'Convidar' }).focus();
   await apertar('Tab');
   await expect(foco).toContainText('mensagem 40.');
-  await apertar('Tab', 'Tab');
+  await apertar('Tab');
   await expect(foco).toHaveAttribute('aria-label', 'Mensagem');
-  await apertar('Tab', 'Tab', 'Tab');
+  await apertar('Tab', 'Tab', 'Tab', 'Tab');
   await expect(foco).toHaveAttribute('aria-label', 'Membros');
   for (let n = 0; n < 5; n++) await apertar('Shift+Tab');
   await apertar('ArrowUp', 'ArrowUp');

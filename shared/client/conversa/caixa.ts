@@ -41,10 +41,9 @@ export function criarCaixa(aoEnviar: () => void) {
     formulario,
     linha,
     entrada,
-    /** O que fica antes e depois do texto. */
-    ladear(antes: readonly HTMLElement[], depois: readonly HTMLElement[]): void {
-      linha.prepend(...antes);
-      enviar.before(...depois);
+    /** Vêm depois do texto para o teclado, que assim passa dele às mensagens num passo; o estilo diz o lugar de cada um. */
+    acrescentar(...controles: HTMLElement[]): void {
+      enviar.before(...controles);
     },
     liberar(pode: boolean, dica: string): void {
       for (const controle of linha.querySelectorAll<HTMLButtonElement | HTMLTextAreaElement>('button, textarea')) {

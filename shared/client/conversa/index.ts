@@ -80,7 +80,7 @@ export function ligarConversa(nucleo: Nucleo) {
 
   const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
   const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
-  caixa.ladear([mais.botao, mais.escolher], [criarBotaoDeEmoji(nucleo, entrada)]);
+  caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
   ligarColarGlobal(anexo.receber);
 
