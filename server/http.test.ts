@@ -92,13 +92,15 @@ test('texto sai comprimido, mas um pedaço de arquivo sai como é', async () => 
   expect(pedaco.corpo).toEqual(gunzipSync(inteira.corpo).subarray(10, 2010));
 });
 
-test('um corpo que os leitores recusam responde "Erro interno." e o servidor segue', async () => {
+test('um corpo que os leitores recusam responde "Erro interno.", e o log não o repete', async () => {
   const json = { 'content-type': 'application/json', 'x-quorbel': '1' };
-  const corpos = ['{', '"texto"', JSON.stringify({ email: 'x'.repeat(65_536) })];
+  const corpos = ['{', '"texto"', '{"senha":segredo}', JSON.stringify({ email: 'x'.repeat(65_536) })];
   for (const body of corpos) {
     const resposta = await pedir('/api/auth/esqueci', { method: 'POST', headers: json, body });
     expect(resposta, body.slice(0, 9)).toMatchObject({ status: 500, texto: '{"erro":"Erro interno."}' });
   }
+  expect(servidor.log()).toContain('o corpo não é JSON');
+  expect(servidor.log()).not.toContain('segredo');
   expect((await pedir('/quorbel/healthz')).status).toBe(200);
 });
 

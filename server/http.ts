@@ -92,7 +92,9 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   });
 
   const aoFalhar: ErrorRequestHandler = (falha, req, res, _seguir) => {
-    log('error', 'erro não tratado na rota', { rota: req.path, err: mensagemDe(falha) });
+    // A mensagem de um JSON quebrado repete um pedaço dele, e nele pode haver uma senha.
+    const err = falha?.type === 'entity.parse.failed' ? 'o corpo não é JSON' : mensagemDe(falha);
+    log('error', 'erro não tratado na rota', { rota: req.path, err });
     // Com a resposta já a caminho, só resta cortá-la: um corpo pela metade não pode parecer inteiro.
     if (res.headersSent) res.destroy();
     else res.status(500).json({ erro: 'Erro interno.' });
