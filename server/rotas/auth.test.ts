@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
+import { abrirSocket, entrar as entrarAoVivo } from '../../testes/tempo-real.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 beforeAll(async () => {
@@ -111,6 +112,13 @@ test('uma conta banida não entra, nem com a sessão que já tinha; suspensa só
   };
   expect(await situacao('comunidade')).toEqual([200, 200]);
   expect(await situacao('conta')).toEqual(['banida', 'banida']);
+  await expect(entrarAoVivo(abrirSocket(api.url, { token: corpo.token }))).rejects.toThrow('não autenticado');
+  // Sair vale para todos: sem isso a sessão e o cookie ficariam no navegador.
+  expect(await pedir('POST', '/auth/sair', {}, portador(corpo.token))).toMatchObject({
+    status: 200,
+    cookie: 'quorbel_sessao=',
+  });
+  expect((await eu(portador(corpo.token))).status).toBe(401);
 });
 
 test('trocar de endereço dentro da mesma casa não dá mais tentativas', async () => {

@@ -51,7 +51,7 @@ export function ligarAuth(contexto: Contexto): void {
     return entrarNa(entrada.usuario, req, res);
   });
 
-  daConta.postSemMarca('/auth/sair', ({ token, dados: { sessao }, res }) => {
+  daConta.postParaSair('/auth/sair', ({ token, dados: { sessao }, res }) => {
     if (sessao && sessao !== contas.nomeDaSessao(token)) return { ok: true };
     contas.encerrarSessao(token);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.

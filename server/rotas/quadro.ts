@@ -67,7 +67,7 @@ type Sobra<Dado, Corpo> =
 type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do contrato: ${Campo}`;
 
 /** Os poucos caminhos que uma conta sem os dados cadastrais ainda usa. */
-const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/auth/sair', '/conta/cadastro', '/conta/dados', '/conta']);
+const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/conta/cadastro', '/conta/dados', '/conta']);
 
 /** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
 const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?\/?$/i;
@@ -120,17 +120,22 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
     else res.json(respondido);
   }
 
-  /** Quem é a pessoa do pedido, ou por que ela não passa. */
-  const autenticado: Porta<DaConta> = ({ req }) => {
+  const comSessao: Porta<DaConta> = ({ req }) => {
     const token = tokenDaRequisicao(req);
     const conta = contas.usuarioPorToken(token);
-    if (!conta || !token) return semConta();
-    const recusa = banida(conta);
+    return conta && token ? { conta, token } : semConta();
+  };
+
+  /** Quem é a pessoa do pedido, ou por que ela não passa. */
+  const autenticado: Porta<DaConta> = (pedido) => {
+    const quem = comSessao(pedido);
+    if (quem instanceof Resposta) return quem;
+    const recusa = banida(quem.conta);
     if (recusa) return recusa;
-    if (cadastroIncompleto(conta) && !LIVRES_SEM_CADASTRO.has(req.path)) {
+    if (cadastroIncompleto(quem.conta) && !LIVRES_SEM_CADASTRO.has(pedido.req.path)) {
       return recusar(403, 'Atualize seus dados cadastrais para continuar.', { codigo: 'cadastro' });
     }
-    return { conta, token };
+    return quem;
   };
 
   /** Uma parte de um arquivo não gasta ficha de escrita: são centenas delas. */
@@ -197,8 +202,8 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
       patch: registrar('patch', escrita),
       delete: registrar('delete', escrita),
       postEmPartes: registrar('post', parte),
-      /** Sair não gasta ficha nem pede marca. */
-      postSemMarca: registrar('post', autenticado),
+      /** Sair não gasta ficha nem pede marca, e vale também para quem foi banido. */
+      postParaSair: registrar('post', comSessao),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {

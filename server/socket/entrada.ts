@@ -24,7 +24,7 @@ export function guardarEntrada({ io, contas, config, log }: OpcoesDoTempoReal): 
         return seguir(new Error('Origem não permitida.'));
       }
       const conta = contas.usuarioPorToken(tokenDoHandshake(conexao.handshake));
-      if (!conta) return seguir(new Error('não autenticado'));
+      if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
       }
