@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import type { Request } from 'express';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
 import { DISCO_CHEIO } from '../../shared/arquivos.ts';
@@ -28,6 +28,11 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
   };
 
   function adotar(req: Request, salaId: string, usuarioId: string, temporario: string) {
+    // Enquanto o arquivo chegava, a pessoa pode ter sido removida, ou a sala excluída.
+    if (!salas.ehMembro(salaId, usuarioId)) {
+      rmSync(temporario, { force: true });
+      return recusar(404, 'Sala não encontrada.');
+    }
     const tipoBruto = req.get('content-type');
     try {
       const guardado = anexos.guardarArquivo({ salaId, usuarioId, nome: nomeDoArquivo(req), tipoBruto, temporario });
@@ -36,7 +41,6 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
         return criado({ anexo });
       });
     } catch (erro) {
-      // A sala foi excluída enquanto o arquivo chegava, ou o disco falhou.
       return recusar(500, naoGuardei(erro));
     }
   }

@@ -22,20 +22,23 @@ beforeAll(async () => {
   outra = api.pessoa('outra');
   salaId = ((await dona.pedir('POST', '/salas', { nome: 'Sala' })).corpo.sala as { id: string }).id;
   anexosDaSala = `/salas/${salaId}/anexos`;
-  api.db
-    .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, 'outra', 'membro', 0)")
-    .run(salaId);
+  entrarNaSala('outra');
 });
 afterAll(() => api.fechar());
+
+const entrarNaSala = (quem: string) =>
+  api.db
+    .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)")
+    .run(salaId, quem);
 
 const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
 const temporarios = () => readdirSync(join(api.pasta, 'anexos', '.tmp'));
 
 /** Um envio inteiro que ainda está no meio do caminho. */
-function mandarAosPoucos(caminho: string) {
+function mandarAosPoucos(caminho: string, quem = dona) {
   const pedido = request(`${api.url}/api${caminho}`, {
     method: 'POST',
-    headers: { authorization: `Bearer ${dona.token}`, 'x-quorbel': '1' },
+    headers: { authorization: `Bearer ${quem.token}`, 'x-quorbel': '1' },
   });
   const resposta = new Promise<[number | undefined, unknown]>((pronto, falhar) => {
     pedido.on('error', falhar);
@@ -168,24 +171,29 @@ test('acima da cota o envio é recusado com a resposta lida, e não deixa nada p
   api.db.prepare('UPDATE anexos SET tamanho = 0').run();
 });
 
-test('um envio que não chegou inteiro ao disco, ou cuja sala acabou, nunca é dado por certo', async () => {
-  const naoGuardei = [500, { erro: 'Não consegui guardar o arquivo.' }];
-
+test('um envio que não chegou inteiro ao disco, ou de quem já não é da sala, nunca é dado por certo', async () => {
   const semPasta = mandarAosPoucos(anexosDaSala);
   semPasta.pedido.write('metade');
   await expect.poll(temporarios).toHaveLength(1);
   for (const nome of temporarios()) rmSync(join(api.pasta, 'anexos', '.tmp', nome));
   semPasta.pedido.end('o resto');
-  expect(await semPasta.resposta).toEqual(naoGuardei);
+  expect(await semPasta.resposta).toEqual([500, { erro: 'Não consegui guardar o arquivo.' }]);
 
-  const outraSala = (await dona.pedir('POST', '/salas', { nome: 'Breve' })).corpo.sala as { id: string };
-  const semSala = mandarAosPoucos(`/salas/${outraSala.id}/anexos`);
-  semSala.pedido.write('metade');
-  await expect.poll(temporarios).toHaveLength(1);
-  await dona.pedir('DELETE', `/salas/${outraSala.id}`);
-  semSala.pedido.end('o resto');
-  expect(await semSala.resposta).toEqual(naoGuardei);
-  expect(temporarios()).toEqual([]);
+  const breve = (await dona.pedir('POST', '/salas', { nome: 'Breve' })).corpo.sala as { id: string };
+  const fins: [typeof dona, string, string][] = [
+    [outra, salaId, `/salas/${salaId}/membros/outra`],
+    [dona, breve.id, `/salas/${breve.id}`],
+  ];
+  for (const [quem, sala, fim] of fins) {
+    const envio = mandarAosPoucos(`/salas/${sala}/anexos`, quem);
+    envio.pedido.write('metade');
+    await expect.poll(temporarios).toHaveLength(1);
+    expect((await dona.pedir('DELETE', fim)).status).toBe(200);
+    envio.pedido.end('o resto');
+    expect(await envio.resposta, fim).toEqual([404, { erro: 'Sala não encontrada.' }]);
+    expect(temporarios()).toEqual([]);
+  }
+  entrarNaSala('outra');
 });
 
 test('um JSON é um arquivo como os outros, e uma falha ao entregar não fica no navegador', async () => {
