@@ -86,6 +86,14 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
   expect(await ana.ouviuDe('dm:chamada-fim')).toEqual([{ salaId }]);
   // O número de pessoas em voz é coisa de sala, não de conversa.
   expect(await semVoz(celular)).toEqual(['dm:chamada-fim']);
+
+  // A conta de quem liga acaba, e a conversa com ela.
+  await ana.pedir('voz:entrar', { canalId: voz });
+  await ana.pedir('dm:chamar', { salaId });
+  await celular.ouviu();
+  tr.salas.fechar(salaId);
+  tr.tempoReal.ganchos.aoExcluirSala(salaId, { membros: ['ana', 'bia'], canais: [voz] });
+  expect(await semVoz(celular)).toEqual(['dm:chamada-fim', 'sala:excluida']);
 });
 
 test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', async () => {

@@ -15,7 +15,7 @@ interface Partes {
 
 /** Quando uma conexão se fecha, e quando alguém deixa de ter direito ao que ouvia. */
 export function criarSaida(base: Base, { presenca, atividades, voz, telas, conferirDireitos }: Partes) {
-  const { io, conexoes, config, tentar, paraUsuarios } = base;
+  const { io, salas, conexoes, config, tentar, paraUsuarios } = base;
 
   /** Cada passo por si: um que falhe não pode deixar a pessoa presa na voz, ou online para sempre. */
   function aoDesconectar(conexao: Conexao): void {
@@ -64,6 +64,8 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
 
     aoExcluirSala(salaId: string, { membros, canais }: { membros: readonly string[]; canais: string[] }): void {
       esvaziarCanais(salaId, canais);
+      // A conversa já não diz de quem é, e o telefone da outra pessoa continuaria tocando.
+      if (salas.ehDm(salaId)) paraUsuarios(membros).emit('dm:chamada-fim', { salaId });
       paraUsuarios(membros).emit('sala:excluida', { salaId });
     },
 
