@@ -1,10 +1,14 @@
 import { falha } from '../../shared/client/protocolo/resultado.ts';
+import { cortar } from '../../shared/regras/texto.ts';
 import type { TransmissaoViva } from '../../shared/streams.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeTela } from './avisos-de-tela.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import { type Conexao, nomeDaSala, type PessoaConectada, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
+
+/** O log mostra a quem era um sinal recusado, e o que veio no lugar do id pode ser enorme. */
+const ID_MAX = 40;
 
 const espectador = ({ id, usuario, cor }: PessoaConectada) => ({ id, usuario, cor });
 
@@ -199,7 +203,9 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
     if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
-    else log('warn', 'sinalização bloqueada', { de: conta.usuario, para });
+    else if (limites.temFicha('sinalRecusado', conexao)) {
+      log('warn', 'sinalização bloqueada', { de: conta.usuario, para: cortar(para, ID_MAX) });
+    }
   });
 
   return {

@@ -163,6 +163,12 @@ test('os sinais só passam entre quem divide o canal, e de quem transmite a quem
   ];
   for (const [de, para] of barrados) expect(await mandar(de, para), String(para)).toEqual([]);
   expect(await mandar(ana, bia.id, 'voz:sinal', '')).toEqual([]);
+  // Os que ainda chegam depois de alguém sair não enchem o log.
+  expect(await mandar(caio, 'x'.repeat(9000), 'signal')).toEqual([]);
+  expect(tr.linhas.filter((linha) => linha.includes('sinalização')).map((linha) => linha.length < 100)).toEqual([
+    true,
+    true,
+  ]);
   await caio.pedir('voz:entrar', { canalId: tr.voz.canalDoSocket(ana.id) ?? '' });
   await calar();
   expect([await mandar(caio, ana.id, 'signal'), (await mandar(caio, ana.id)).length]).toEqual([[], 1]);

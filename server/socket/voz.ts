@@ -154,7 +154,9 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao) || bot.ehSocket(para)) return;
     if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
-    else log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
+    else if (limites.temFicha('sinalRecusado', conexao)) {
+      log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
+    }
   });
 
   ouvir('som:tocar', () => falha('Sons indisponíveis.'));
