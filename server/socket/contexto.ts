@@ -1,37 +1,8 @@
-import type { Server } from 'socket.io';
-import type { Amigos } from '../../shared/amigos/index.ts';
-import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Canais } from '../../shared/canais/index.ts';
-import type { Cargos } from '../../shared/cargos/index.ts';
-import type { Configuracao } from '../../shared/config.ts';
-import type { Contas } from '../../shared/contas/index.ts';
-import type { Log } from '../../shared/log.ts';
-import type { Push } from '../../shared/push.ts';
-import type { Salas } from '../../shared/salas/index.ts';
-import type { Transmissoes } from '../../shared/streams.ts';
-import type { Voz } from '../../shared/voz.ts';
 import type { Conexoes } from './conexoes.ts';
 import type { Envio } from './envio.ts';
 import type { Funil } from './funil.ts';
 import type { Limites } from './limites.ts';
-
-export interface OpcoesDoTempoReal {
-  io: Server;
-  contas: Contas;
-  salas: Salas;
-  canais: Canais;
-  cargos: Cargos;
-  amigos: Amigos;
-  anexos: Anexos;
-  voz: Voz;
-  transmissoes: Transmissoes;
-  push: Push;
-  /** Traz as transmissões que a versão anterior do servidor deixou. */
-  receberPassagem: () => void;
-  config: Configuracao;
-  log: Log;
-  agora?: () => number;
-}
+import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 /** O chão de todas as partes do tempo real. O que uma parte usa de outra, ela pede à parte, pelo nome. */
 export type Base = Required<OpcoesDoTempoReal> & Envio & Funil & { conexoes: Conexoes; limites: Limites };

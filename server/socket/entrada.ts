@@ -4,7 +4,7 @@ import { mensagemDe } from '../../shared/log.ts';
 import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
 import { tokenDoCookie } from '../rotas/sessao.ts';
-import type { OpcoesDoTempoReal } from './contexto.ts';
+import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
 

@@ -1,7 +1,7 @@
 import type { Anuncios, NomeDeAnuncio } from '../../shared/client/protocolo/tempo-real.ts';
 import type { SemSala } from '../ganchos.ts';
 import { nomeDaSala, quarto } from './conexoes.ts';
-import type { OpcoesDoTempoReal } from './contexto.ts';
+import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 /** A quem um aviso vai. */
 export interface Destino {
