@@ -82,7 +82,6 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
   const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
-  // Quem a comunidade baniu fica de fora mesmo num servidor sem ela: o banimento está gravado na conta.
   const { router } = montarRotas({
     ...servicos,
     midia,
@@ -92,7 +91,6 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     correio,
     ganchos,
-    comunidade: contas,
   });
 
   const estatisticas = new Estatisticas({

@@ -1,5 +1,5 @@
 import type { ConversaDireta } from '../../shared/client/protocolo/rotas.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, Resposta, responder } from './resposta.ts';
 
 /** Amizades, bloqueios e conversas diretas. */

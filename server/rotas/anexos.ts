@@ -6,7 +6,7 @@ import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
 import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
 function nomeDoArquivo(req: Request): string {

@@ -2,7 +2,7 @@ import type { Request, Response } from 'express';
 import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar } from './resposta.ts';
 import { COOKIE, cookieSeguro } from './sessao.ts';
 

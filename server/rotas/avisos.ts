@@ -2,7 +2,7 @@ import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/clien
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
-import type { OpcoesDasRotas } from './index.ts';
+import type { OpcoesDasRotas } from './opcoes.ts';
 
 type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos'>;
 

@@ -1,6 +1,6 @@
 import { id } from '../../shared/client/protocolo/campos.ts';
 import type { LinhaDeCanal } from '../../shared/client/protocolo/registros.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** Os canais e as categorias de uma sala. Cada mudança chega a cada membro como ele a pode ver. */

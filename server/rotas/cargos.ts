@@ -1,4 +1,4 @@
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** Os cargos de uma sala, quem os tem, e os apelidos. */

@@ -2,7 +2,7 @@ import type { Conta } from '../../shared/contas/index.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 import { COOKIE } from './sessao.ts';
 

@@ -1,6 +1,6 @@
 import { numero } from '../../shared/client/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** Chegar a uma sala: pelo link, ou pelo convite de um amigo. */

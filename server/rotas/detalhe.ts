@@ -1,7 +1,7 @@
 import type { StatusDePresenca } from '../../shared/client/protocolo/registros.ts';
 import type { DetalheDaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
-import type { OpcoesDasRotas } from './index.ts';
+import type { OpcoesDasRotas } from './opcoes.ts';
 
 /** Os campos de um objeto, sem as chaves em volta. */
 const campos = (objeto: object): string => JSON.stringify(objeto).slice(1, -1);

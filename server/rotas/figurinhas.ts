@@ -5,7 +5,7 @@ import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
 import { lerCorpo } from '../arquivos/receber.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** As figurinhas de uma sala: quem a cuida põe e tira, todos os membros usam. */

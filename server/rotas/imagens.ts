@@ -1,29 +1,9 @@
-import { existsSync } from 'node:fs';
-import type { Response } from 'express';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
-import { entregar } from '../arquivos/entregar.ts';
 import { lerCorpo } from '../arquivos/receber.ts';
-import type { Contexto, OpcoesDasRotas } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 import { type Resposta, recusar, responder } from './resposta.ts';
-
-/** Uma imagem guardada. O caminho dela é também a versão: pedida por ela, o navegador a guarda por um ano. */
-export const criarEntregaDeMidia =
-  ({ midia }: Pick<OpcoesDasRotas, 'midia'>) =>
-  (res: Response, caminho: string | null | undefined, versao: string | undefined) => {
-    const semImagem = () => recusar(404, 'Sem imagem.');
-    if (!caminho) return semImagem();
-    let noDisco: string;
-    try {
-      noDisco = midia.caminhoAbsoluto(caminho);
-    } catch {
-      return semImagem();
-    }
-    if (!existsSync(noDisco)) return semImagem();
-    const paraSempre = versao === caminho;
-    return entregar(res, { raiz: midia.raiz, caminho: noDisco, tipo: midia.tipoDe(caminho), paraSempre });
-  };
 
 /** As imagens que valem por uma pessoa ou por uma sala. */
 export function ligarImagens(contexto: Contexto): void {

@@ -1,5 +1,5 @@
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 
 const BUSCA_MAX = 200;

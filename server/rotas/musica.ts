@@ -1,4 +1,4 @@
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 
 /** O áudio que o aplicativo de alguém baixa para o Bot de Música; sem o bot, ninguém o espera. */

@@ -1,6 +1,6 @@
 import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { type Conta, STATUS } from '../../shared/contas/index.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 
 /** O que cada pessoa muda no próprio perfil. */

@@ -1,4 +1,4 @@
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 
 const ENDERECO_MAX = 2048;

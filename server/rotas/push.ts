@@ -1,4 +1,4 @@
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** O navegador que quer ser avisado com todas as páginas fechadas. */

@@ -75,15 +75,9 @@ const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?\/?$/i;
 export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
   !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
 
-/** Quem pode banir uma conta do serviço inteiro; sem ninguém, não há banidos. */
-export interface Banimentos {
-  banimento(usuarioId: string): string | null | undefined;
-}
-
 interface Opcoes {
   contas: Contas;
   salas: Salas;
-  comunidade?: Banimentos | null;
   config: Configuracao;
   limites: Limites;
   log: Log;
@@ -94,7 +88,7 @@ const temMarca = (req: Request): boolean => req.get('x-quorbel') === '1';
 export const semConta = () => recusar(401, 'Faça login para continuar.');
 const semMarca = () => recusar(403, 'Requisição inválida.');
 
-export function criarQuadro({ contas, salas, comunidade, config, limites, log }: Opcoes) {
+export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   const router = Router();
   const lerJson = express.json({ limit: 65_536 });
   router.use((req, res, seguir) =>
@@ -106,7 +100,7 @@ export function criarQuadro({ contas, salas, comunidade, config, limites, log }:
   }`;
   /** A recusa pronta de uma conta banida, ou nada. */
   const banida = (conta: Conta): Resposta | null =>
-    comunidade?.banimento(conta.id) === 'conta' ? recusar(403, avisoBanida, { codigo: 'banida' }) : null;
+    contas.banimento(conta.id) === 'conta' ? recusar(403, avisoBanida, { codigo: 'banida' }) : null;
 
   function depois(tarefa: () => unknown): void {
     Promise.resolve()

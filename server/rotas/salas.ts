@@ -1,6 +1,6 @@
 import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/client/protocolo/rotas.ts';
-import type { Contexto } from './index.ts';
+import type { Contexto } from './contexto.ts';
 import { criado, responder } from './resposta.ts';
 
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */

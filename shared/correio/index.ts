@@ -29,8 +29,6 @@ export interface Correio {
   enviar(mensagem: Mensagem): Promise<boolean>;
 }
 
-export const SEM_CORREIO: Correio = { configurado: false, enviar: async () => false };
-
 interface Opcoes {
   log: Log;
   nodeEnv: string;

@@ -1,0 +1,33 @@
+import { aCada } from '../../shared/relogio.ts';
+import { criarEntregaDeMidia } from '../arquivos/midia.ts';
+import { criarEnviosEmPartes } from '../arquivos/partes.ts';
+import { criarAvisos } from './avisos.ts';
+import { criarPublico } from './conta-propria.ts';
+import { criarLimites } from './limites.ts';
+import { criarBaseDosLinks } from './links.ts';
+import type { OpcoesDasRotas } from './opcoes.ts';
+import { criarQuadro } from './quadro.ts';
+
+/** O que todas as famílias de rotas usam, feito uma vez. */
+export function criarContexto(opcoes: OpcoesDasRotas) {
+  const { contas, anexos, midia, config, log } = opcoes;
+  const limites = criarLimites(config);
+  const enviosEmPartes = criarEnviosEmPartes({ limites, log });
+  aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
+  aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
+  for (const { pasta } of [anexos, midia]) {
+    aCada(600_000, () => pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
+  }
+  return {
+    ...opcoes,
+    ...criarAvisos(opcoes),
+    limites,
+    quadro: criarQuadro({ ...opcoes, limites }),
+    publico: criarPublico(contas),
+    baseDosLinks: criarBaseDosLinks(config),
+    entregarMidia: criarEntregaDeMidia(midia),
+    enviosEmPartes,
+  };
+}
+
+export type Contexto = ReturnType<typeof criarContexto>;

@@ -1,0 +1,37 @@
+import type { Amigos } from '../../shared/amigos/index.ts';
+import type { Anexos } from '../../shared/anexos/index.ts';
+import type { Canais } from '../../shared/canais/index.ts';
+import type { Cargos } from '../../shared/cargos/index.ts';
+import type { Configuracao } from '../../shared/config.ts';
+import type { Contas } from '../../shared/contas/index.ts';
+import type { Correio } from '../../shared/correio/index.ts';
+import type { Exclusoes } from '../../shared/exclusoes.ts';
+import type { Figurinhas } from '../../shared/figurinhas.ts';
+import type { Log } from '../../shared/log.ts';
+import type { Midia } from '../../shared/midia.ts';
+import type { Previas } from '../../shared/previas/index.ts';
+import type { Push } from '../../shared/push.ts';
+import type { Salas } from '../../shared/salas/index.ts';
+import type { Transmissoes } from '../../shared/streams.ts';
+import type { Voz } from '../../shared/voz.ts';
+import type { GanchosDeTempoReal } from '../ganchos.ts';
+
+export interface OpcoesDasRotas {
+  contas: Contas;
+  salas: Salas;
+  canais: Canais;
+  cargos: Cargos;
+  amigos: Amigos;
+  anexos: Anexos;
+  midia: Midia;
+  figurinhas: Figurinhas;
+  previas: Previas;
+  push: Push;
+  exclusoes: Exclusoes;
+  voz: Voz;
+  transmissoes: Transmissoes;
+  config: Configuracao;
+  log: Log;
+  correio: Correio;
+  ganchos: GanchosDeTempoReal;
+}
