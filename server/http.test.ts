@@ -94,13 +94,15 @@ test('texto sai comprimido, mas um pedaço de arquivo sai como é', async () => 
 
 test('um corpo que os leitores recusam responde "Erro interno.", e o log não o repete', async () => {
   const json = { 'content-type': 'application/json', 'x-quorbel': '1' };
+  const desistente = request(`${servidor.url}/api/auth/esqueci`, { method: 'POST', headers: json });
+  desistente.on('error', () => {}).write('{', () => desistente.destroy());
   const corpos = ['{', '"texto"', '{"senha":segredo}', JSON.stringify({ email: 'x'.repeat(65_536) })];
   for (const body of corpos) {
     const resposta = await pedir('/api/auth/esqueci', { method: 'POST', headers: json, body });
     expect(resposta, body.slice(0, 9)).toMatchObject({ status: 500, texto: '{"erro":"Erro interno."}' });
   }
   expect(servidor.log()).toContain('o corpo não é JSON');
-  expect(servidor.log()).not.toContain('segredo');
+  expect(servidor.log()).not.toMatch(/segredo|aborted/);
   expect((await pedir('/quorbel/healthz')).status).toBe(200);
 });
 

@@ -92,6 +92,8 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   });
 
   const aoFalhar: ErrorRequestHandler = (falha, req, res, _seguir) => {
+    // Quem mandava fechou a página ou ficou sem rede: não há a quem responder.
+    if (falha?.type === 'request.aborted') return;
     // A mensagem de um JSON quebrado repete um pedaço dele, e nele pode haver uma senha.
     const err = falha?.type === 'entity.parse.failed' ? 'o corpo não é JSON' : mensagemDe(falha);
     log('error', 'erro não tratado na rota', { rota: req.path, err });
