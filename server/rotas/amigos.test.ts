@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
@@ -101,8 +101,20 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
     sessoes: [{ aparelho: expect.any(String) }],
   });
 
+  for (const nome of ['Uma', 'Outra']) {
+    const { corpo } = await eva.pedir('POST', '/salas', { nome });
+    api.db
+      .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)")
+      .run((corpo.sala as { id: string }).id, usuario.id);
+  }
+  const voltas: string[] = [];
+  vi.spyOn(api.tempoReal.ganchos, 'aoSairDaSala').mockImplementation(() => {
+    voltas.push('ela sai');
+    setImmediate(() => voltas.push('os outros'));
+  });
   expect((await eva.pedir('DELETE', '/conta', { senha: 'outra' }, comoEva)).corpo.erro).toBe('Senha incorreta.');
   expect((await eva.pedir('DELETE', '/conta', { senha }, comoEva)).corpo).toEqual({ ok: true });
+  expect(voltas).toEqual(['ela sai', 'os outros', 'ela sai', 'os outros']);
   expect((await eva.pedir('GET', '/auth/eu', undefined, comoEva)).status).toBe(401);
   const ouvidos = await noApoio.ouviu();
   expect(ouvidos).toEqual(

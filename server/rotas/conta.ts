@@ -1,3 +1,4 @@
+import { setImmediate as proximaVolta } from 'node:timers/promises';
 import type { Conta } from '../../shared/contas/index.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
@@ -81,6 +82,8 @@ export function ligarConta(contexto: Contexto): void {
     for (const { id } of outras) {
       avisarMembros(id);
       ganchos.aoSairDaSala(id, conta.id);
+      // Escrever a lista de uma sala cheia demora: entre uma sala e outra, os outros são atendidos.
+      await proximaVolta();
     }
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
