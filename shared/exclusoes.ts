@@ -35,6 +35,7 @@ export class Exclusoes {
   private readonly db: Banco;
   private readonly servicos: Opcoes;
   private readonly emCurso = new Map<string, Promise<void>>();
+  private vez = Promise.resolve();
   private parado = false;
 
   constructor(db: Banco, servicos: Opcoes) {
@@ -111,12 +112,14 @@ export class Exclusoes {
     return this.aosPoucos(() => apagar.run(id).changes);
   }
 
-  /** Repete o passo até não sobrar nada, e entre um e outro os outros são atendidos. */
+  /** Repete o passo até não sobrar nada, e antes de cada um os outros são atendidos. */
   private async aosPoucos(passo: () => number): Promise<void> {
-    while (passo() > 0) {
-      await proximaVolta();
+    do {
+      // Uma conta leva dezenas de salas: juntas elas dão um passo por volta, e não um cada uma.
+      this.vez = this.vez.then(() => proximaVolta());
+      await this.vez;
       // O banco vai se fechar: este passo fica para a próxima subida.
       if (this.parado) await new Promise(() => {});
-    }
+    } while (passo() > 0);
   }
 }

@@ -1,0 +1,34 @@
+import { setImmediate as proximaVolta } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { criarPessoa, criarSala } from '../testes/tempo-real.ts';
+import { abrir } from './db/index.ts';
+import { Exclusoes } from './exclusoes.ts';
+import { Salas } from './salas/index.ts';
+
+test('muitas salas excluídas juntas não param o servidor mais do que uma', async () => {
+  const db = abrir(':memory:');
+  const salas = new Salas(db);
+  criarPessoa(db, 'ana');
+  for (let i = 0; i < 5; i++) {
+    const { id, texto } = criarSala(db, 'ana');
+    db.prepare(
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300)
+       INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT ?, ?, 'ana', 'oi', i FROM n`,
+    ).run(id, texto);
+    salas.fechar(id);
+  }
+  const guardadas = () => db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens').get()?.n ?? 0;
+
+  const nada = async () => {};
+  const servicos = { anexos: { apagarDe: () => 0, apagarDaSala: nada }, figurinhas: { apagarDaSala: nada } };
+  const fim = new Exclusoes(db, { ...servicos, midia: { remover() {} }, log() {} }).continuar();
+  const porVolta: number[] = [];
+  for (let antes = 1500; antes > 0; antes = guardadas()) {
+    await proximaVolta();
+    porVolta.push(antes - guardadas());
+  }
+  expect(Math.max(...porVolta)).toBe(100);
+  await fim;
+  expect(db.prepare('SELECT 1 FROM salas').all()).toEqual([]);
+  db.close();
+});
