@@ -106,9 +106,12 @@ test('uma sessão vale até o prazo, e cada aparelho tem a sua', async () => {
   expect(db.prepare('SELECT * FROM sessoes').all()).toEqual([]);
 });
 
-test('o link de senha vale uma vez, por uma hora, e derruba as sessões', async () => {
+test('o link de senha vale uma vez, por uma hora, e derruba as sessões e as notificações delas', async () => {
   const ana = await criar('Ana', 'ana@x.test');
   const { token: sessao } = contas.criarSessao(ana.id);
+  db.prepare(
+    "INSERT INTO push_inscricoes (endpoint, usuario_id, p256dh, auth, criado_em) VALUES ('x', ?, '', '', 0)",
+  ).run(ana.id);
   const pedir = () => contas.pedirRedefinicao('ANA@x.test')?.token;
   const primeiro = pedir();
   expect([pedir(), contas.pedirRedefinicao('x'), contas.pedirRedefinicao('bia@x.test')]).toEqual(
@@ -125,6 +128,7 @@ test('o link de senha vale uma vez, por uma hora, e derruba as sessões', async 
   const morto = { ok: false, erro: 'Esse link expirou ou já foi usado. Peça um novo.' };
   expect(await contas.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
   expect(contas.usuarioPorToken(sessao)).toBeUndefined();
+  expect(db.prepare('SELECT * FROM push_inscricoes').all()).toEqual([]);
   expect([await contas.senhaConfere(ana.id, 'segredo bom'), await contas.senhaConfere(ana.id, 'senha nova')]).toEqual([
     false,
     true,

@@ -97,8 +97,11 @@ export class ContasComSessoes extends ContasBase {
     if (token) this.db.prepare('DELETE FROM sessoes WHERE token_hash = ?').run(hashToken(token));
   }
 
+  /** Um aparelho que ficou de fora também não recebe mais as notificações, que trazem as mensagens. */
   encerrarTodasAsSessoes(id: string): void {
-    this.db.prepare('DELETE FROM sessoes WHERE usuario_id = ?').run(id);
+    for (const tabela of ['sessoes', 'push_inscricoes']) {
+      this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
+    }
   }
 
   /** Tira também os links de senha vencidos ou usados; responde quantas sessões saíram. */
