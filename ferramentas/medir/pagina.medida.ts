@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { chromium, type Page } from '@playwright/test';
@@ -6,12 +6,15 @@ import { abrirPessoa, criarSala, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { medir } from './quadro.ts';
 
-const WEB = join(import.meta.dirname, '..', '..', 'dist', 'web');
+const DIST = join(import.meta.dirname, '..', '..', 'dist');
+const pecas = JSON.parse(readFileSync(join(DIST, 'pecas.json'), 'utf8')) as Record<string, { nome: string }>;
 const KB = 1024;
+
+const construida = (pedida: string) => join(DIST, 'web', pecas[pedida]?.nome ?? pedida);
 
 /** Um arquivo da página e tudo o que ele traz, comprimidos como saem do servidor. */
 function pesoDe(arquivo: string, vistos = new Set<string>()): number {
-  if (vistos.has(arquivo) || !existsSync(arquivo)) return 0;
+  if (vistos.has(arquivo)) return 0;
   vistos.add(arquivo);
   const conteudo = readFileSync(arquivo, 'utf8');
   const trazidos = [...conteudo.matchAll(/(?:from|import)\s*"(\.[^"]+)"/g)].map(([, caminho = '']) => caminho);
@@ -24,13 +27,13 @@ await medir({
   nome: 'código da página do aplicativo, comprimido',
   teto: 130,
   unidade: ' KB',
-  rodada: () => pesoDe(join(WEB, 'js', 'app.js')) / KB,
+  rodada: () => pesoDe(construida('js/app.js')) / KB,
 });
 await medir({
   nome: 'estilo da página do aplicativo, comprimido',
   teto: 30,
   unidade: ' KB',
-  rodada: () => pesoDe(join(WEB, 'css', 'app.css')) / KB,
+  rodada: () => pesoDe(construida('css/app.css')) / KB,
 });
 
 const servidor = await subirServidor({ CHAT_BURST: '100000', CHAT_PER_SEC: '100000' });
