@@ -56,7 +56,7 @@ test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler'
   for (let n = 0; n < 120; n++) api.salas.enviarMensagem(salaId, ana.id, `m ${n}`);
   const { corpo } = await bia.pedir('GET', sala);
   expect(Object.keys(corpo)).toEqual(
-    'dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
+    'marca dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
       ' ',
     ),
   );

@@ -24,7 +24,7 @@ export type { Plataforma } from './plataforma.ts';
  */
 export function ligarPagina(plataforma: Plataforma): void {
   const nucleo = criarNucleo(plataforma);
-  const { api, pagina, ligacao, aviso, carregarSalas } = nucleo;
+  const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
 
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
@@ -41,18 +41,20 @@ export function ligarPagina(plataforma: Plataforma): void {
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
-  ligacao.aoConectar(() => {
-    if (pagina.estado.eu) carregarSalas().catch(() => {});
-  });
+  ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
 
   async function iniciar(): Promise<void> {
+    const alvo = plataforma.lugarInicial();
+    // Numa linha lenta, cada pedido que espera por outro se sente: os três saem juntos.
+    const [salas, detalhe] = [carregarSalas(), alvo ? api.abrirSala(alvo) : undefined];
+    // Sem conta, os outros também são recusados, e é dela que se fala.
+    for (const pedido of [salas, detalhe]) pedido?.catch(() => {});
     const eu = await api.eu();
     // Sem sessão, a página já está a caminho do login.
     if (!eu) return;
     pagina.mudar({ eu });
-    await carregarSalas();
-    const alvo = plataforma.lugarInicial();
-    if (alvo) await conversa.abrirSala(alvo, { silencioso: true });
+    await salas;
+    if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     notificacoes.iniciar();
   }
