@@ -30,8 +30,7 @@ export function criarEnvio({ io, salas, canais, config }: OpcoesDoTempoReal) {
   const paraSala = (salaId: string, menos: readonly string[] = []): Destino =>
     anotando(io.to(nomeDaSala(salaId)).except(menos.map(quarto)));
   // Para o transporte, uma lista vazia seria todo mundo.
-  const paraUsuarios = (ids: readonly string[]): Destino =>
-    anotando(ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
+  const paraUsuarios = (ids: readonly string[]): Destino => anotando(ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
 
   /** Quem está com a sala aberta, menos quem não pode ver ou entrar no canal. */
   function paraOCanal(

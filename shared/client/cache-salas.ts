@@ -54,12 +54,9 @@ function lru<Valor>(maximo: number) {
   };
 }
 
-/** A página continua mexendo no detalhe que mostra; o guardado não pode mudar junto. */
-const copia = <T>(valor: T): T => structuredClone(valor);
-
 function casca(detalhe: DetalheDaSala | CascaDaSala): CascaDaSala {
   const { mensagens: _, lidaAte: __, ...resto } = detalhe as DetalheDaSala;
-  return copia({ ...resto, vozes: {}, transmissoes: [] });
+  return { ...resto, vozes: {}, transmissoes: [] };
 }
 
 /** Se duas listas de mensagens desenham a mesma coisa. */
@@ -101,16 +98,11 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
 
   function guardarCanal(salaId: string, canalId: string, mensagens: Mensagem[], lidaAte: number | null = null): void {
     if (!Array.isArray(mensagens)) return;
-    canais.escrever(
-      chaveDoCanal(salaId, canalId),
-      copia({ mensagens: mensagens.slice(-MENSAGENS_POR_CANAL), lidaAte }),
-    );
+    canais.escrever(chaveDoCanal(salaId, canalId), { mensagens: mensagens.slice(-MENSAGENS_POR_CANAL), lidaAte });
   }
 
-  function canal(salaId: string, canalId: string): CanalGuardado | null {
-    const guardado = canais.ler(chaveDoCanal(salaId, canalId));
-    return guardado ? copia(guardado) : null;
-  }
+  const canal = (salaId: string, canalId: string): CanalGuardado | null =>
+    canais.ler(chaveDoCanal(salaId, canalId)) ?? null;
 
   function guardarSala(salaId: string, detalhe: DetalheDaSala): void {
     const guardada = casca(detalhe);
@@ -132,7 +124,7 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
         guardada = { detalhe, quando: 0 };
         salas.escrever(salaId, guardada);
       }
-      const detalhe = copia(guardada.detalhe);
+      const { detalhe } = guardada;
       const doPadrao = detalhe.canalPadrao ? canal(salaId, detalhe.canalPadrao) : null;
       return { detalhe, mensagens: doPadrao?.mensagens ?? null, lidaAte: doPadrao?.lidaAte ?? null };
     },

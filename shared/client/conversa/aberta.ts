@@ -135,9 +135,9 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       });
       if (vez !== aberturas) return false;
       const trecho = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
-      cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (salaId === salaAtual()) atualizarSala(detalhe, trecho, canalDoCache);
       else mostrarSala(detalhe, trecho);
+      cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (mudouNoCaminho) acertarSala();
       acertarAoEntrar();
       return true;

@@ -46,7 +46,7 @@ export function ligarConversa(nucleo: Nucleo) {
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
     criarBarra: (m) => criarBarra(m, acoes),
-    carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
+    carregarAntes: (m, quantas) => api.mensagens(m.sala_id, m.id, m.canal_id, quantas),
     marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
       ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
     ),

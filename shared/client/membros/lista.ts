@@ -62,50 +62,88 @@ interface Linha {
   musica?: MusicaOuvindo;
 }
 
-function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement {
+/** O texto só se compara quando o servidor mandou a mesma pessoa de novo. */
+const igual = (um: unknown, outro: unknown): boolean => um === outro || JSON.stringify(um) === JSON.stringify(outro);
+
+const mostramOMesmo = (uma: Linha, outra: Linha): boolean =>
+  uma.status === outra.status &&
+  uma.jogo === outra.jogo &&
+  igual(uma.musica, outra.musica) &&
+  igual(uma.membro, outra.membro);
+
+function partesDaLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement[] {
   const foto = avatar(membro, 'avatar');
   foto.append(bolinha(status));
   const nome = el('span', { class: 'membro-nome', title: membro.usuario }, membro.usuario);
   if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
-  return el(
-    'div',
-    { class: status === 'offline' ? 'membro offline' : 'membro', 'data-id': membro.id },
-    foto,
+  const texto = el(
+    'span',
+    { class: 'membro-texto' },
     el(
       'span',
-      { class: 'membro-texto' },
-      el(
-        'span',
-        { class: 'membro-linha' },
-        nome,
-        membro.papel === 'dono' && el('span', { title: 'Dono da sala' }, '👑'),
-        ...selos(membro),
-      ),
-      status !== 'offline' && atividadeDe(jogo, musica),
+      { class: 'membro-linha' },
+      nome,
+      membro.papel === 'dono' && el('span', { title: 'Dono da sala' }, '👑'),
+      ...selos(membro),
     ),
+    status !== 'offline' && atividadeDe(jogo, musica),
   );
+  return [foto, texto];
 }
 
-/** A coluna de membros de uma sala. Numa sala de 500 pessoas, só se refaz a linha de quem mudou. */
+/** Perto assim de aparecer, uma linha já se desenha inteira. */
+const PERTO = '600px';
+
+/**
+ * A coluna de membros de uma sala. Numa sala de 500 pessoas, só se desenha quem está à vista, e só se refaz quem
+ * mudou. Dos outros fica o nome: quem procura por ele na página o acha.
+ */
 export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
-  let linhas = new Map<string, { mostra: string; elemento: HTMLElement }>();
+  let linhas = new Map<string, { linha: Linha; elemento: HTMLElement; inteira: boolean }>();
+  let ordenados: { de: readonly Membro[]; membros: Membro[] } = { de: [], membros: [] };
+
+  const aVista = new IntersectionObserver(
+    (entradas) => {
+      for (const { isIntersecting, target } of entradas) {
+        const naTela = linhas.get((target as HTMLElement).dataset.id ?? '');
+        if (!isIntersecting || naTela?.elemento !== target) continue;
+        aVista.unobserve(target);
+        naTela.inteira = true;
+        target.replaceChildren(...partesDaLinha(naTela.linha, avatar));
+      }
+    },
+    { root: lista.parentElement, rootMargin: PERTO },
+  );
+
+  function linhaDe(linha: Linha) {
+    const { membro, status } = linha;
+    const antes = linhas.get(membro.id);
+    if (antes && mostramOMesmo(antes.linha, linha)) return antes;
+    const elemento = antes?.elemento ?? el('div', { 'data-id': membro.id });
+    elemento.className = status === 'offline' ? 'membro offline' : 'membro';
+    const inteira = antes?.inteira ?? false;
+    elemento.replaceChildren(...(inteira ? partesDaLinha(linha, avatar) : [membro.usuario]));
+    if (!antes) aVista.observe(elemento);
+    return { linha, elemento, inteira };
+  }
 
   return function desenhar({ membros, cargos, statusDe, atividades, ouvindo }: MembrosNaTela): void {
+    // A presença muda o tempo todo, e os nomes quase nunca: pôr em ordem o que já está nela não custa nada.
+    if (ordenados.de !== membros) {
+      ordenados = { de: membros, membros: membros.toSorted((um, outro) => porNome(um.usuario, outro.usuario)) };
+    }
     const agora: typeof linhas = new Map();
-    const linhaDe = (membro: Membro): HTMLElement => {
-      const { id } = membro;
-      const linha = { membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] };
-      const mostra = JSON.stringify(linha);
-      const antes = linhas.get(id);
-      const pronta = antes?.mostra === mostra ? antes : { mostra, elemento: desenharLinha(linha, avatar) };
-      agora.set(id, pronta);
-      return pronta.elemento;
-    };
-    const grupos = agruparMembros(membros, cargos, (id) => statusDe(id) !== 'offline');
+    const grupos = agruparMembros(ordenados.membros, cargos, (id) => statusDe(id) !== 'offline');
     const elementos = grupos.flatMap(({ titulo, membros: doGrupo }) => [
       el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`),
-      ...doGrupo.map(linhaDe),
+      ...doGrupo.map((membro) => {
+        const { id } = membro;
+        const naTela = linhaDe({ membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] });
+        agora.set(id, naTela);
+        return naTela.elemento;
+      }),
     ]);
+    for (const [id, { elemento }] of linhas) if (!agora.has(id)) aVista.unobserve(elemento);
     linhas = agora;
     arrumar(lista, elementos);
   };
