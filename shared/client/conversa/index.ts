@@ -4,7 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
-import { juntarLeituras } from '../chat/leitura.ts';
+import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
 import { criarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
@@ -42,14 +42,13 @@ export function ligarConversa(nucleo: Nucleo) {
   casca.conversa.append(chat, formulario);
 
   const vazio = criarVazio(pagina);
+  const leitura = criarLeitura(ligacao);
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
     criarBarra: (m) => criarBarra(m, acoes),
     carregarAntes: (m, quantas) => api.mensagens(m.sala_id, m.id, m.canal_id, quantas),
-    marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
-      ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
-    ),
+    marcarLida: leitura.leu,
     vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
@@ -128,6 +127,10 @@ export function ligarConversa(nucleo: Nucleo) {
     await aberta.voltar();
     await envio.conferir();
   });
+  ligacao.aoConectar(leitura.soltar);
+  pagina.observarJa(['pedida', 'canalAtual'], leitura.soltar);
+  document.addEventListener('visibilitychange', leitura.soltar);
+  window.addEventListener('pagehide', leitura.soltar);
   document.addEventListener('keydown', (evento) => {
     if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) mostrarInicio();
   });
