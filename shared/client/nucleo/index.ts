@@ -26,6 +26,16 @@ export function ligarPagina(plataforma: Plataforma): void {
   const nucleo = criarNucleo(plataforma);
   const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
 
+  /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
+  function pedirTudo() {
+    const alvo = plataforma.lugarInicial();
+    const pedidos = { conta: api.eu(), salas: carregarSalas(), detalhe: alvo ? api.abrirSala(alvo) : undefined };
+    // Sem conta, os outros também são recusados, e é dela que se fala.
+    for (const pedido of Object.values(pedidos)) pedido?.catch(() => {});
+    return { alvo, ...pedidos };
+  }
+  let primeiros: ReturnType<typeof pedirTudo> | null = pedirTudo();
+
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
@@ -44,12 +54,9 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
 
   async function iniciar(): Promise<void> {
-    const alvo = plataforma.lugarInicial();
-    // Numa linha lenta, cada pedido que espera por outro se sente: os três saem juntos.
-    const [salas, detalhe] = [carregarSalas(), alvo ? api.abrirSala(alvo) : undefined];
-    // Sem conta, os outros também são recusados, e é dela que se fala.
-    for (const pedido of [salas, detalhe]) pedido?.catch(() => {});
-    const eu = await api.eu();
+    const { alvo, conta, salas, detalhe } = primeiros ?? pedirTudo();
+    primeiros = null;
+    const eu = await conta;
     // Sem sessão, a página já está a caminho do login.
     if (!eu) return;
     pagina.mudar({ eu });
