@@ -89,7 +89,8 @@ try {
   await bia.getByText('mensagem 149').waitFor();
   await medir({
     nome: 'o quadro mais longo enquanto 200 mensagens chegam em um segundo',
-    teto: 50,
+    // Entre o terceiro quadro da tela e o quarto: em cima de um deles, a medida seria sorte.
+    teto: 58,
     unidade: ' ms',
     async rodada() {
       await ana.locator('.chat').evaluate((chat) => chat.scrollTo({ top: 900, behavior: 'instant' }));

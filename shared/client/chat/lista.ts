@@ -181,7 +181,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     esquecerAntes(lista.length - FICAM);
     rolagem.mudar(() => {
       const primeira = elementoDe(lista[0]?.id);
-      while (primeira?.previousElementSibling) primeira.previousElementSibling.remove();
+      while (primeira?.previousElementSibling instanceof HTMLElement) apontada.tirar(primeira.previousElementSibling);
       redesenhar(0);
     });
   }

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Browser, BrowserContext } from '@playwright/test';
+import type { Browser, BrowserContext, ViewportSize } from '@playwright/test';
 import { COOKIE } from '../../server/rotas/sessao.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { abrir } from '../../shared/db/index.ts';
@@ -53,8 +53,8 @@ export async function subirSalas(tamanhos: readonly number[]) {
     url: servidor.url,
     salas,
     /** Um navegador que nunca viu a página, com a sessão aberta. */
-    async entrar(navegador: Browser): Promise<BrowserContext> {
-      const contexto = await navegador.newContext();
+    async entrar(navegador: Browser, viewport: ViewportSize): Promise<BrowserContext> {
+      const contexto = await navegador.newContext({ viewport });
       await contexto.addCookies([{ name: COOKIE, value: token, url: servidor.url }]);
       return contexto;
     },
