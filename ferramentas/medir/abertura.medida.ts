@@ -62,10 +62,15 @@ try {
 
   const contexto = await servidor.entrar(navegador, { width: 1440, height: 900 });
   const page = await contexto.newPage();
-  await page.goto(`${servidor.url}/app?sala=${cheia}`);
-  await page.locator('.msg').first().waitFor();
+  for (const sala of [pequena, cheia]) {
+    await page.goto(`${servidor.url}/app?sala=${sala}`);
+    await page.locator('.chat-descer').click();
+    await page.waitForTimeout(500);
+  }
+  // A primeira vez ainda vem do servidor.
   await page.locator(`[data-sala-id="${pequena}"]`).click();
-  await page.locator('#titulo-sala', { hasText: 'Sala de 50' }).waitFor();
+  await page.locator('.msg').first().waitFor();
+  await page.waitForTimeout(500);
   await atrasar(page);
   await medir({
     nome: 'voltar a uma sala de 500 pessoas já vista, contra uma de 50',

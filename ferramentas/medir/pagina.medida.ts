@@ -36,7 +36,7 @@ await medir({
   rodada: () => pesoDe(construida('css/app.css')) / KB,
 });
 
-const servidor = await subirServidor({ CHAT_BURST: '100000', CHAT_PER_SEC: '100000' });
+const servidor = await subirServidor({ CHAT_BURST: '100000', EVENTOS_BURST: '100000' });
 const navegador = await chromium.launch({
   executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
 });

@@ -8,6 +8,8 @@ const MAX_NO_APARELHO = 15;
 /** A página de mensagens que o servidor manda quando um canal abre. */
 export const MENSAGENS_POR_CANAL = 50;
 const PRE_BUSCA_VALE_MS = 30_000;
+/** Escrever no aparelho uma sala cheia trava a página: a conversa aparece antes. */
+const GRAVAR_DEPOIS_MS = 1000;
 const PREFIXO = 'quorbel:cache-salas:';
 
 /** O detalhe sem o que muda a cada segundo e sem nenhuma mensagem: é só isto que pode ficar no aparelho. */
@@ -66,7 +68,11 @@ export function mesmasMensagens(uma: Mensagem[] | null, outra: Mensagem[] | null
 }
 
 /** Tira do aparelho as salas de todas as contas: quem sai não deixa nada para trás. */
-export const apagarTudo = (): void => apagarLocais(PREFIXO);
+export function apagarTudo(): void {
+  limpezas++;
+  apagarLocais(PREFIXO);
+}
+let limpezas = 0;
 
 /**
  * O que já se viu de cada sala, para mostrar na hora enquanto o servidor responde. Na memória ficam detalhes e
@@ -110,7 +116,12 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
     if (detalhe.canalPadrao && Array.isArray(detalhe.mensagens)) {
       guardarCanal(salaId, detalhe.canalPadrao, detalhe.mensagens, detalhe.lidaAte);
     }
-    gravarNoAparelho(salaId, guardada);
+    const antes = limpezas;
+    setTimeout(() => {
+      // Enquanto isso a sala pode ter acabado, ou a pessoa, saído da conta.
+      const atual = salas.ler(salaId);
+      if (atual && antes === limpezas) gravarNoAparelho(salaId, atual.detalhe);
+    }, GRAVAR_DEPOIS_MS);
   }
 
   return {

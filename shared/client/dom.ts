@@ -49,11 +49,6 @@ export function arrumar(lista: Element, elementos: readonly Element[]): void {
   for (const filho of [...lista.children]) if (!ficam.has(filho)) filho.remove();
   let atual = lista.firstElementChild;
   for (const elemento of elementos) {
-    // Quem foi para baixo sai do caminho: senão, todos os que ficaram teriam de passar por ele.
-    if (atual !== elemento && atual?.nextElementSibling === elemento) {
-      atual.remove();
-      atual = elemento;
-    }
     if (elemento === atual) atual = atual.nextElementSibling;
     else lista.insertBefore(elemento, atual);
   }

@@ -71,60 +71,102 @@ const mostramOMesmo = (uma: Linha, outra: Linha): boolean =>
   igual(uma.musica, outra.musica) &&
   igual(uma.membro, outra.membro);
 
-function partesDaLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement[] {
+function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement {
   const foto = avatar(membro, 'avatar');
   foto.append(bolinha(status));
   const nome = el('span', { class: 'membro-nome', title: membro.usuario }, membro.usuario);
   if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
-  const texto = el(
-    'span',
-    { class: 'membro-texto' },
+  return el(
+    'div',
+    { class: status === 'offline' ? 'membro offline' : 'membro', 'data-id': membro.id },
+    foto,
     el(
       'span',
-      { class: 'membro-linha' },
-      nome,
-      membro.papel === 'dono' && el('span', { title: 'Dono da sala' }, '👑'),
-      ...selos(membro),
+      { class: 'membro-texto' },
+      el(
+        'span',
+        { class: 'membro-linha' },
+        nome,
+        membro.papel === 'dono' && el('span', { title: 'Dono da sala' }, '👑'),
+        ...selos(membro),
+      ),
+      status !== 'offline' && atividadeDe(jogo, musica),
     ),
-    status !== 'offline' && atividadeDe(jogo, musica),
   );
-  return [foto, texto];
 }
 
-/** Perto assim de aparecer, uma linha já se desenha inteira. */
-const PERTO = '600px';
+/** Uma sala cheia se desenha aos pedaços. */
+const PESSOAS_POR_BLOCO = 20;
+/** A altura de uma linha, na folha de estilo. */
+const LINHA_PX = 44;
+/** Perto assim de aparecer, um bloco já se desenha inteiro. */
+const PERTO = '300px';
+
+interface Bloco {
+  elemento: HTMLElement;
+  linhas: readonly Linha[];
+  perto: boolean;
+}
 
 /**
  * A coluna de membros de uma sala. Numa sala de 500 pessoas, só se desenha quem está à vista, e só se refaz quem
- * mudou. Dos outros fica o nome: quem procura por ele na página o acha.
+ * mudou. Dos outros fica o nome, no lugar dele: quem o procura na página o acha.
  */
 export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
-  let linhas = new Map<string, { linha: Linha; elemento: HTMLElement; inteira: boolean }>();
+  const blocos = new Map<string, Bloco>();
+  const desenhadas = new Map<string, { linha: Linha; elemento: HTMLElement }>();
   let ordenados: { de: readonly Membro[]; membros: Membro[] } = { de: [], membros: [] };
+
+  function elementoDe(linha: Linha): HTMLElement {
+    const antes = desenhadas.get(linha.membro.id);
+    if (antes && mostramOMesmo(antes.linha, linha)) return antes.elemento;
+    const elemento = desenharLinha(linha, avatar);
+    desenhadas.set(linha.membro.id, { linha, elemento });
+    return elemento;
+  }
+
+  function preencher({ elemento, linhas, perto }: Bloco): void {
+    if (perto) {
+      // Os nomes que guardavam o lugar.
+      if (elemento.classList.replace('so-nomes', 'inteiro')) elemento.textContent = '';
+      arrumar(elemento, linhas.map(elementoDe));
+      return;
+    }
+    const nomes = linhas.map(({ membro }) => membro.usuario).join('\n');
+    elemento.classList.replace('inteiro', 'so-nomes');
+    if (elemento.textContent !== nomes) elemento.textContent = nomes;
+  }
+
+  function esquecerQuemSaiu(): void {
+    for (const [id, { elemento }] of desenhadas) if (!elemento.isConnected) desenhadas.delete(id);
+  }
 
   const aVista = new IntersectionObserver(
     (entradas) => {
       for (const { isIntersecting, target } of entradas) {
-        const naTela = linhas.get((target as HTMLElement).dataset.id ?? '');
-        if (!isIntersecting || naTela?.elemento !== target) continue;
-        aVista.unobserve(target);
-        naTela.inteira = true;
-        target.replaceChildren(...partesDaLinha(naTela.linha, avatar));
+        const bloco = blocos.get((target as HTMLElement).dataset.bloco ?? '');
+        // Quem está com o teclado numa linha não a perde por rolar para longe.
+        if (bloco?.elemento !== target || target.contains(document.activeElement)) continue;
+        bloco.perto = isIntersecting;
+        preencher(bloco);
       }
+      esquecerQuemSaiu();
     },
     { root: lista.parentElement, rootMargin: PERTO },
   );
 
-  function linhaDe(linha: Linha) {
-    const { membro, status } = linha;
-    const antes = linhas.get(membro.id);
-    if (antes && mostramOMesmo(antes.linha, linha)) return antes;
-    const elemento = antes?.elemento ?? el('div', { 'data-id': membro.id });
-    elemento.className = status === 'offline' ? 'membro offline' : 'membro';
-    const inteira = antes?.inteira ?? false;
-    elemento.replaceChildren(...(inteira ? partesDaLinha(linha, avatar) : [membro.usuario]));
-    if (!antes) aVista.observe(elemento);
-    return { linha, elemento, inteira };
+  function blocoDe(chave: string, linhas: readonly Linha[]): HTMLElement {
+    let bloco = blocos.get(chave);
+    if (!bloco) {
+      const elemento = el('div', { class: 'membros-bloco so-nomes', 'data-bloco': chave });
+      bloco = { elemento, linhas, perto: false };
+      blocos.set(chave, bloco);
+      aVista.observe(elemento);
+    }
+    bloco.linhas = linhas;
+    bloco.elemento.style.containIntrinsicHeight = `auto ${linhas.length * LINHA_PX}px`;
+    preencher(bloco);
+    return bloco.elemento;
   }
 
   return function desenhar({ membros, cargos, statusDe, atividades, ouvindo }: MembrosNaTela): void {
@@ -132,19 +174,25 @@ export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
     if (ordenados.de !== membros) {
       ordenados = { de: membros, membros: membros.toSorted((um, outro) => porNome(um.usuario, outro.usuario)) };
     }
-    const agora: typeof linhas = new Map();
-    const grupos = agruparMembros(ordenados.membros, cargos, (id) => statusDe(id) !== 'offline');
-    const elementos = grupos.flatMap(({ titulo, membros: doGrupo }) => [
-      el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`),
-      ...doGrupo.map((membro) => {
-        const { id } = membro;
-        const naTela = linhaDe({ membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] });
-        agora.set(id, naTela);
-        return naTela.elemento;
-      }),
-    ]);
-    for (const [id, { elemento }] of linhas) if (!agora.has(id)) aVista.unobserve(elemento);
-    linhas = agora;
+    const elementos = agruparMembros(ordenados.membros, cargos, (id) => statusDe(id) !== 'offline').flatMap(
+      ({ titulo, membros: doGrupo }) => {
+        const linhas = doGrupo.map((membro) => {
+          const { id } = membro;
+          return { membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] };
+        });
+        const partes: HTMLElement[] = [el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`)];
+        for (let n = 0; n < linhas.length; n += PESSOAS_POR_BLOCO) {
+          partes.push(blocoDe(`${titulo} ${n}`, linhas.slice(n, n + PESSOAS_POR_BLOCO)));
+        }
+        return partes;
+      },
+    );
     arrumar(lista, elementos);
+    for (const [chave, { elemento }] of blocos) {
+      if (elemento.isConnected) continue;
+      aVista.unobserve(elemento);
+      blocos.delete(chave);
+    }
+    esquecerQuemSaiu();
   };
 }
