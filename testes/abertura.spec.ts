@@ -36,11 +36,13 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
 
   // Agora a conexão demora, e a conversa continua sem ela.
   let ligar = () => {};
+  let cair = () => {};
   await bia.routeWebSocket(/socket\.io/, async (pagina) => {
     await new Promise<void>((pronto) => {
       ligar = pronto;
     });
     pagina.connectToServer();
+    cair = () => pagina.close();
   });
   await abrir();
   await expect.poll(() => conversa(bia)).toEqual(['antes']);
@@ -52,4 +54,13 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
   ligar();
   await expect.poll(() => conversa(bia)).toEqual(['antes', 'no meio', 'cheguei']);
   await expect(bia.getByRole('button', { name: 'novidades' })).toBeVisible();
+
+  // Depois de uma queda ela lê tudo de novo, mesmo que nada pareça ter mudado.
+  pedidos.length = 0;
+  cair();
+  await bia.waitForTimeout(300);
+  await expect(async () => {
+    ligar();
+    expect(new Set(pedidos)).toEqual(new Set([...deUmaVez.slice(1), `/api/salas/${salaId}/mensagens`]));
+  }).toPass();
 });

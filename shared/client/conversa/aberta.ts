@@ -41,6 +41,11 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
   let entrada: Promise<Resultado<EstadoDaSalaAberta>> = Promise.resolve(falha('Sem conexão.'));
   /** A abertura que ainda espera pelo detalhe da sala. */
   let esperando = 0;
+  /** A marca do detalhe lido por último. Uma queda a apaga: durante ela muda também o que a marca não conta. */
+  let marcaLida: string | null = null;
+  ligacao.aoCair(() => {
+    marcaLida = null;
+  });
   /** Algo da sala pedida mudou enquanto o detalhe dela vinha: ele pode ser de antes. */
   let mudouNoCaminho = false;
 
@@ -134,6 +139,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
         if (esperando === vez) esperando = 0;
       });
       if (vez !== aberturas) return false;
+      marcaLida = detalhe.marca;
       const trecho = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
       if (salaId === salaAtual()) atualizarSala(detalhe, trecho, canalDoCache);
       else mostrarSala(detalhe, trecho);
@@ -162,7 +168,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const resposta = await entrada;
     // Uma sala ainda a caminho se acerta quando chega.
     if (!resposta.ok || esperando === aberturas || salaId !== estado.pedida || salaId !== salaAtual()) return;
-    if (resposta.marca === estado.detalhe?.marca) return;
+    if (resposta.marca === marcaLida) return;
     acertarSala();
     await canal.acertar(conhecidas);
   }

@@ -65,16 +65,24 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
   const aviso = criarTorradas(casca.torradas);
 
   let ultimaLista: Promise<RespostaDaRota<'GET /salas'>> | null = null;
+  let marcaLida: Promise<string | null> = Promise.resolve(null);
+  // Durante uma queda muda também o que a marca não conta: o que se leu noutro aparelho, a foto de alguém.
+  ligacao.aoCair(() => {
+    marcaLida = Promise.resolve(null);
+  });
   async function carregarSalas(): Promise<void> {
     const pedida = api.listarSalas();
     ultimaLista = pedida;
+    marcaLida = pedida.then(
+      ({ marca }) => marca,
+      () => null,
+    );
     const { salas } = await pedida;
     // Uma resposta atrasada traria de volta o que já mudou.
     if (pedida === ultimaLista) pagina.mudar({ salas: emOrdem(salas) });
   }
   async function conferirSalas(marca: string): Promise<void> {
-    const lista = await ultimaLista?.catch(() => null);
-    if (lista?.marca !== marca) await carregarSalas();
+    if ((await marcaLida) !== marca) await carregarSalas();
   }
 
   return {
