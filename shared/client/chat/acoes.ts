@@ -42,6 +42,7 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
   return {
     euId: pagina.euId,
     podeModerar: () => pagina.posso('gerenciar_mensagens'),
+    podeEscrever: pagina.podeEscrever,
     podeFixar: () => pagina.estado.detalhe?.podeFixar ?? false,
     irPara,
     aviso,

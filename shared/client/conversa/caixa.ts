@@ -50,6 +50,8 @@ export function criarCaixa(aoEnviar: () => void) {
         controle.disabled = !pode;
       }
       entrada.placeholder = dica;
+      // Um rascunho cobre o porquê de não se poder enviá-lo.
+      entrada.title = pode ? '' : dica;
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */
     focar(): void {

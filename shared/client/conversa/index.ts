@@ -80,8 +80,10 @@ export function ligarConversa(nucleo: Nucleo) {
   const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
   const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
   caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
-  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
-  ligarColarGlobal(anexo.receber);
+  /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
+  const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
+  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
+  ligarColarGlobal(receber);
 
   const opcoesDaMensagem = {
     avatar,
