@@ -12,7 +12,8 @@ export {
   type Modal,
   modal,
   type OpcoesDoModal,
+  prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
-export { criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
+export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
