@@ -36,6 +36,12 @@ export function ligarConversa(nucleo: Nucleo) {
   const presentes = ligarPresentes(nucleo);
 
   const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
+  /** O segundo clique de um duplo tiraria o voto ou a reação que o primeiro deu. */
+  const soUmaVez = (evento: MouseEvent) => {
+    if (evento.detail > 1 && evento.target instanceof Element && evento.target.closest('button'))
+      evento.stopPropagation();
+  };
+  chat.addEventListener('click', soUmaVez, true);
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
   ligarCabeca(nucleo, { caixa });
