@@ -14,5 +14,6 @@ export function segurarCliqueDuplo(): void {
       evento.stopImmediatePropagation();
     }
   };
-  document.addEventListener('click', segurar, true);
+  // Já ao apertar, ele tiraria o foco do campo que acabou de aparecer.
+  for (const gesto of ['mousedown', 'click'] as const) document.addEventListener(gesto, segurar, true);
 }

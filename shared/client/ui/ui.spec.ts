@@ -251,12 +251,13 @@ test('o segundo clique de um duplo não desfaz o primeiro nem cai no que estava 
     window.ui.segurarCliqueDuplo();
     const abrirDialogo = () => {
       window.diario.push('embaixo');
-      window.ui.modal({ titulo: 'Aberto', acoes: [{ texto: 'Pronto', aoClicar: (fechar) => fechar() }] });
+      const { campo: conteudo } = window.ui.campoTexto('Nome');
+      window.ui.modal({ titulo: 'Aberto', conteudo, acoes: [{ texto: 'Pronto', aoClicar: (fechar) => fechar() }] });
     };
     document.querySelector('button')?.addEventListener('click', abrirDialogo);
   });
   await page.mouse.dblclick(5, 5);
-  await expect(page.getByRole('dialog')).toBeVisible();
+  await expect(page.getByLabel('Nome')).toBeFocused();
   await page.getByRole('button', { name: 'Pronto' }).dblclick();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect(await diario(page)).toEqual(['embaixo']);
