@@ -67,7 +67,8 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
         aoEscolher(emoji);
       });
       painel.classList.add('emoji-solto');
-      popover.abrir(painel, ancora);
+      // Do menu, a âncora é a mensagem inteira: ao lado dela só há as outras colunas.
+      popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
     votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
