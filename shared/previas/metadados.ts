@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2';
+import { cortar } from '../regras/texto.ts';
 
 /** O que a página diz de si mesma. */
 export interface Metadados {
@@ -25,7 +26,7 @@ export function limpar(texto: string | null | undefined, max: number): string | 
   const limpo = decodificarEntidades(texto ?? '')
     .replace(/\s+/g, ' ')
     .trim();
-  return limpo.length > max ? `${limpo.slice(0, max - 1).trimEnd()}…` : limpo || null;
+  return limpo.length > max ? `${cortar(limpo, max - 1).trimEnd()}…` : limpo || null;
 }
 
 function urlAbsoluta(valor: string | undefined, base: string): string | null {

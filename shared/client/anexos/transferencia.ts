@@ -1,23 +1,23 @@
 const doisDigitos = (numero: number) => String(numero).padStart(2, '0');
 
+const ehImagem = ({ type }: File) => type.startsWith('image/');
+const semNome = (arquivo: File) => ehImagem(arquivo) && (!arquivo.name.includes('.') || arquivo.name === 'image.png');
+
 /** Uma captura de tela colada vem sem nome, e várias delas seguidas seriam todas iguais: a hora as separa. */
 export function nomearPrint(arquivo: File, agora = new Date()): File {
-  const { type, name } = arquivo;
-  const temNome = name.includes('.') && name !== 'image.png';
-  if (!type.startsWith('image/') || temNome) return arquivo;
+  if (!semNome(arquivo)) return arquivo;
+  const { type } = arquivo;
   const dia = [agora.getFullYear(), agora.getMonth() + 1, agora.getDate()].map(doisDigitos).join('-');
   const hora = [agora.getHours(), agora.getMinutes(), agora.getSeconds()].map(doisDigitos).join('');
   const extensao = (type.split('/')[1] || 'png').toLowerCase().replace('jpeg', 'jpg');
   return new File([arquivo], `print ${dia} ${hora}.${extensao}`, { type });
 }
 
-const ehImagem = ({ type }: File) => type.startsWith('image/');
-
 /** O que se soltou ou colou. Algumas capturas só vêm entre os itens, e não na lista de arquivos. */
-export function arquivosDaTransferencia(transferencia: DataTransfer | null): File[] {
+function arquivosDaTransferencia(transferencia: DataTransfer | null): File[] {
   const { files, items } = transferencia ?? {};
   const arquivos = files?.length ? [...files] : [...(items ?? [])].map((item) => item.getAsFile());
-  return arquivos.filter((arquivo) => arquivo !== null).map((arquivo) => nomearPrint(arquivo));
+  return arquivos.filter((arquivo) => arquivo !== null);
 }
 
 /**
@@ -26,8 +26,8 @@ export function arquivosDaTransferencia(transferencia: DataTransfer | null): Fil
  */
 function arquivosColados({ clipboardData }: ClipboardEvent): File[] {
   const arquivos = arquivosDaTransferencia(clipboardData);
-  const retrato = arquivos.every((arquivo) => ehImagem(arquivo) && arquivo.name.startsWith('print '));
-  return retrato && clipboardData?.getData('text/plain').trim() ? [] : arquivos;
+  const retrato = arquivos.every(semNome) && clipboardData?.getData('text/plain').trim();
+  return retrato ? [] : arquivos.map((arquivo) => nomearPrint(arquivo));
 }
 
 type Receber = (arquivos: File[]) => void;
@@ -49,7 +49,7 @@ export function ligarColarEArrastar(elemento: HTMLElement, receber: Receber): vo
   elemento.addEventListener('dragleave', arrastar(false));
   elemento.addEventListener('drop', (evento) => {
     arrastar(false)(evento);
-    const arquivos = arquivosDaTransferencia(evento.dataTransfer);
+    const arquivos = arquivosDaTransferencia(evento.dataTransfer).map((arquivo) => nomearPrint(arquivo));
     if (arquivos.length > 0) receber(arquivos);
   });
 }

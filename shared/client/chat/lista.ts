@@ -362,6 +362,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       return true;
     },
     noPassado: () => noPassado,
+    crescer: rolagem.crescer,
     /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */
     conferirLeitura(ultimaLida: number | null): void {
       lidaEnviada = ultimaLida ?? 0;

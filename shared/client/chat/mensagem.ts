@@ -23,6 +23,8 @@ export interface OpcoesDaMensagem {
   hora: (ms: number) => string;
   acoes: AcoesDoChat;
   nucleo: Pick<Nucleo, 'pedir' | 'plataforma'>;
+  /** Muda uma mensagem já na tela sem tirar do lugar o que se lê. */
+  crescer: (fazer: () => void) => void;
   /** A pessoa aceitou um convite numa mensagem. */
   aoEntrar: (sala: { id: string }) => unknown;
 }
@@ -101,12 +103,12 @@ function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement
 }
 
 /** O que o primeiro endereço do texto mostra: uma sala onde entrar, ou o cartão da página. */
-function doLink(m: Mensagem, { nucleo, aoEntrar }: OpcoesDaMensagem): Node | false {
+function doLink(m: Mensagem, { nucleo, crescer, aoEntrar }: OpcoesDaMensagem): Node | false {
   if (m.enquete) return false;
   const codigo = conviteNoTexto(m.texto);
   if (codigo) return cartaoDeConvite(codigo, nucleo, { aoEntrar });
   const href = linkParaPrevia(m.texto);
-  return href !== null && vagaDaPrevia(href, nucleo.pedir);
+  return href !== null && vagaDaPrevia(href, nucleo.pedir, crescer);
 }
 
 /** Um pedaço do corpo de uma mensagem, ou nada quando ela não o tem. */

@@ -56,6 +56,27 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
     return mensagens.find((mensagem) => mensagem.getBoundingClientRect().top >= top)?.dataset.msgId;
   }
 
+  /** Muda o que está na tela. Quem lia o fim continua no fim, e quem lia o passado não sai do lugar. */
+  function mudar(fazer: () => void): void {
+    if (!noFim) {
+      mudarEmVolta(primeiraVisivel(), fazer);
+      return;
+    }
+    fazer();
+    continuarNoFim();
+  }
+
+  const chegando: (() => void)[] = [];
+  /** O que uma mensagem ganha depois de desenhada. O que chega junto acerta a tela uma vez só. */
+  function crescer(fazer = () => {}): void {
+    if (chegando.push(fazer) > 1) return;
+    requestAnimationFrame(() =>
+      mudar(() => {
+        for (const um of chegando.splice(0)) um();
+      }),
+    );
+  }
+
   chat.addEventListener(
     'scroll',
     () => {
@@ -75,7 +96,7 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
     { passive: true },
   );
   // Imagens e selos crescem quando terminam de carregar, e a caixa de texto cresce com o que se escreve nela.
-  for (const evento of ['load', 'loadedmetadata']) chat.addEventListener(evento, continuarNoFim, true);
+  for (const evento of ['load', 'loadedmetadata']) chat.addEventListener(evento, () => noFim && crescer(), true);
   new ResizeObserver(continuarNoFim).observe(chat);
 
   return {
@@ -89,15 +110,8 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
       descer(!rajada && !semMovimento());
     },
     mudarEmVolta,
-    /** Muda o que está na tela. Quem lia o fim continua no fim, e quem lia o passado não sai do lugar. */
-    mudar(mudar: () => void): void {
-      if (!noFim) {
-        mudarEmVolta(primeiraVisivel(), mudar);
-        return;
-      }
-      mudar();
-      continuarNoFim();
-    },
+    mudar,
+    crescer,
     /** Para num ponto do passado. */
     irPara(topo: number): void {
       noFim = false;

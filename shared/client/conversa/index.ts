@@ -96,6 +96,7 @@ export function ligarConversa(nucleo: Nucleo) {
     hora: (ms: number) => HORA.format(ms),
     acoes,
     nucleo,
+    crescer: lista.crescer,
     async aoEntrar({ id }: { id: string }): Promise<void> {
       await nucleo.carregarSalas();
       await aberta.abrirSala(id);

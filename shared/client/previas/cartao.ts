@@ -13,7 +13,7 @@ function imagemDeFora(endereco: string, classe: string | null, semImagem: () => 
 }
 
 /** O cartão de um link. Tudo nele veio de outro site, e entra como texto. */
-export function cartaoPrevia(previa: Previa): HTMLElement {
+export function cartaoPrevia(previa: Previa, crescer: (fazer: () => void) => void): HTMLElement {
   const { tipo, url, imagem, grande, cor, site, autor, titulo, descricao } = previa;
   if (tipo === 'imagem' && imagem) {
     const abrir = (evento: MouseEvent) => {
@@ -21,7 +21,7 @@ export function cartaoPrevia(previa: Previa): HTMLElement {
       verMidia(imagem, 'image/', '', null, { externo: url });
     };
     const link = el('a', { class: 'previa-so-imagem', href: url, ...FORA, onclick: abrir });
-    link.append(comEsqueleto(imagemDeFora(imagem, 'anexo-imagem', () => link.remove())));
+    link.append(comEsqueleto(imagemDeFora(imagem, 'anexo-imagem', () => crescer(() => link.remove()))));
     return link;
   }
   const classes = ['previa', imagem && grande && 'grande', tipo === 'youtube' && 'youtube'];
@@ -41,10 +41,11 @@ export function cartaoPrevia(previa: Previa): HTMLElement {
   if (!imagem) return cartao;
   // O título já leva ao mesmo lugar, para quem usa o teclado ou ouve a tela.
   const link = el('a', { class: 'previa-imagem', href: url, tabindex: -1, 'aria-hidden': 'true', ...FORA });
-  const semImagem = () => {
-    link.remove();
-    cartao.classList.remove('grande');
-  };
+  const semImagem = () =>
+    crescer(() => {
+      link.remove();
+      cartao.classList.remove('grande');
+    });
   link.append(imagemDeFora(imagem, null, semImagem));
   if (tipo === 'youtube') link.append(el('span', { class: 'previa-play' }));
   cartao.append(link);

@@ -27,35 +27,33 @@ export function buscarPrevia(href: string, pedir: Pedir): Promise<Previa | null>
   const emCurso = buscando.get(href);
   if (emCurso) return emCurso;
   const nova = pedir('GET', `/previa?url=${encodeURIComponent(href)}`)
-    .then(
-      ({ previa }) => {
-        guardar(href, previa);
-        return previa;
-      },
-      (erro) => {
-        if (erro instanceof ErroApi && erro.status !== 429) guardar(href, null);
-        return null;
-      },
-    )
+    .then(({ previa }) => {
+      guardar(href, previa);
+      return previa;
+    })
+    // Também a resposta que chegou pela metade.
+    .catch((erro) => {
+      if (erro instanceof ErroApi && erro.status !== 429) guardar(href, null);
+      return null;
+    })
     .finally(() => buscando.delete(href));
   buscando.set(href, nova);
   return nova;
 }
 
-/** O lugar do cartão: já pintado se o link é conhecido, para um redesenho não piscar. */
-export function vagaDaPrevia(href: string, pedir: Pedir): HTMLElement {
+/**
+ * O lugar do cartão: já pintado se o link é conhecido, para um redesenho não piscar. O que muda nele depois passa por
+ * `crescer`, e quem lê a conversa não sai do lugar.
+ */
+export function vagaDaPrevia(href: string, pedir: Pedir, crescer: (fazer: () => void) => void): HTMLElement {
   const vaga = el('div', { class: 'previa-vaga' });
   const pintar = (previa: Previa | null) => {
-    if (previa) vaga.append(cartaoPrevia(previa));
+    if (previa) vaga.append(cartaoPrevia(previa, crescer));
     else vaga.remove();
   };
   const pronta = prontas.get(href);
   if (pronta) pintar(pronta);
   if (pronta !== undefined) return vaga;
-  buscarPrevia(href, pedir).then((previa) => {
-    pintar(previa);
-    // Quem lê o fim da conversa continua nele enquanto ela cresce.
-    if (previa && vaga.isConnected) vaga.dispatchEvent(new Event('load'));
-  });
+  buscarPrevia(href, pedir).then((previa) => crescer(() => pintar(previa)));
   return vaga;
 }
