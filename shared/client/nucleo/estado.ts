@@ -65,9 +65,14 @@ export function criarEstado() {
       for (const { desenhar } of naHora.filter(toca)) desenhar();
       for (const { desenhar } of noQuadro.filter(toca)) agendar(desenhar);
     },
-    /** Quem mostra um destes campos se desenha uma vez no próximo quadro. */
-    observar(campos: readonly Campo[], desenhar: () => void): void {
-      noQuadro.push({ campos, desenhar });
+    /** Quem mostra um destes campos se desenha uma vez no próximo quadro. Devolve como desistir. */
+    observar(campos: readonly Campo[], desenhar: () => void): () => void {
+      const observador = { campos, desenhar };
+      noQuadro.push(observador);
+      return () => {
+        noQuadro.splice(noQuadro.indexOf(observador), 1);
+        pendentes.delete(desenhar);
+      };
     },
     /** Para o pouco que não espera: de uma aba ao fundo não vem quadro nenhum. */
     observarJa(campos: readonly Campo[], fazer: () => void): void {

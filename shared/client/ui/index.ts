@@ -10,7 +10,9 @@ export {
   confirmar,
   type Modal,
   modal,
+  type OpcoesDeConfirmar,
   type OpcoesDoModal,
+  prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { criarPopover, type Popover, posicionarAncorado, vigiarCliques } from './popover.ts';

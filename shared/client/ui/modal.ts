@@ -50,11 +50,11 @@ function sair(fundo: HTMLElement): void {
 
 /**
  * Enquanto há um diálogo, o teclado fica nele e no que se abriu a partir dele: tudo isso entra na página depois. O que
- * veio antes espera, menos os avisos, que só se leem.
+ * veio antes espera, menos os avisos, que só se leem. Quem põe ou tira uma tela por cima de tudo também chama aqui.
  */
-function prenderTeclado(): void {
+export function prenderTeclado(): void {
   const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
-  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo'));
+  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .aj-fundo'));
   partes.forEach((parte, lugar) => {
     if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
   });
