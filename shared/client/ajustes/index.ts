@@ -3,13 +3,17 @@ import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { LinhaDaSala } from '../protocolo/registros.ts';
 import { prenderTeclado } from '../ui/index.ts';
+import { secaoCargos } from './cargos.ts';
 import { secaoConvites } from './convites.ts';
 import { direitosNa } from './direitos.ts';
+import { secaoMembros } from './membros.ts';
 import type { NomeDaSecao, Rascunho, Secao, Tela } from './secao.ts';
 import { secaoVisao } from './visao.ts';
 
-const SECOES: Partial<Record<NomeDaSecao, { nome: string; desenhar: Secao }>> = {
+const SECOES: Record<NomeDaSecao, { nome: string; desenhar: Secao }> = {
   visao: { nome: 'Visão geral', desenhar: secaoVisao },
+  cargos: { nome: 'Cargos', desenhar: secaoCargos },
+  membros: { nome: 'Membros', desenhar: secaoMembros },
   convites: { nome: 'Convites', desenhar: secaoConvites },
 };
 
@@ -162,7 +166,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     desenharNav();
     conteudo.replaceChildren();
     principal.scrollTop = 0;
-    acompanhar = SECOES[secao]?.desenhar(tela, cargoId) ?? null;
+    acompanhar = SECOES[secao].desenhar(tela, cargoId);
     pintarBarra();
     // Quem estava numa linha que se foi continua dentro da tela.
     if (!janela.contains(document.activeElement)) conteudo.focus();

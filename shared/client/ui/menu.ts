@@ -19,7 +19,8 @@ export interface ItemDeMenu {
 
 /** Itens que andam juntos, um embaixo do outro ou numa linha só. O que não vale agora fica de fora. */
 export type GrupoDeMenu =
-  readonly (ItemDeMenu | false | null | undefined)[] | { emLinha: readonly ItemDeMenu[]; classe?: string };
+  | readonly (ItemDeMenu | { cabecalho: string } | false | null | undefined)[]
+  | { emLinha: readonly ItemDeMenu[]; classe?: string };
 
 export interface MenuDeContexto {
   /**
@@ -47,7 +48,10 @@ export function criarMenuContexto(): MenuDeContexto {
 
   function desenharGrupo(grupo: GrupoDeMenu): HTMLElement[] {
     if ('emLinha' in grupo) return [el('div', { class: grupo.classe }, ...grupo.emLinha.map(desenharItem))];
-    return grupo.filter((item) => Boolean(item)).map((item) => desenharItem(item as ItemDeMenu));
+    return grupo.flatMap((item) => {
+      if (!item) return [];
+      return 'cabecalho' in item ? el('div', { class: 'menu-cabecalho' }, item.cabecalho) : desenharItem(item);
+    });
   }
 
   function aoTeclar(menu: HTMLElement, fechar: () => void, evento: KeyboardEvent): void {
