@@ -3,24 +3,14 @@ import { ICONES, icone } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Cargo, Papel } from '../protocolo/registros.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
-import { busca, confirmar } from '../ui/index.ts';
+import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
+import { expulsar } from './expulsar.ts';
 import { abrirPop, botaoDeIcone, cabeca, nomeDe, ponto } from './pecas.ts';
-import type { Secao, Tela } from './secao.ts';
+import type { Secao } from './secao.ts';
 
 const PAPEIS: Record<Papel, string> = { dono: 'Dono', admin: 'Administrador', membro: 'Membro' };
-
-async function expulsar({ nucleo, salaId }: Tela, { id, usuario }: MembroDaSala): Promise<void> {
-  const { pedir, tentar, aviso } = nucleo;
-  const sim = await confirmar({
-    titulo: `Expulsar ${usuario}?`,
-    texto: 'A pessoa sai da sala e só volta com um convite novo.',
-    botao: 'Expulsar',
-    perigo: true,
-  });
-  if (sim && (await tentar(pedir('DELETE', `/salas/${salaId}/membros/${id}`)))) aviso(`${usuario} saiu da sala.`);
-}
 
 /** Todos da sala, com os cargos de cada um. Tudo o que se faz aqui vale na hora. */
 export const secaoMembros: Secao = (tela) => {
@@ -103,7 +93,7 @@ export const secaoMembros: Secao = (tela) => {
     const expulsao = podeExpulsar(membro) && {
       texto: `Expulsar ${membro.usuario}`,
       classe: 'perigo',
-      aoClicar: () => expulsar(tela, membro),
+      aoClicar: () => expulsar(nucleo, salaId, membro),
     };
     const mais = botaoDeIcone('Mais opções', ICONES.mais, () => abrirPop(menu, mais, [[apelido], [expulsao]]), {
       id: `opções ${membro.id}`,
