@@ -63,12 +63,15 @@ export const secaoMembros: Secao = (tela) => {
         );
         return el('span', { class: 'chip' }, ponto(cargo.cor), cargo.nome, pode && mexerNoCargo(cargo) && tirar);
       });
-    const faltam = cargos.filter((cargo) => mexerNoCargo(cargo) && !membro.cargos.includes(cargo.id));
-    const itens = faltam.map(({ id: cargoId, nome, cor }) => ({
-      texto: nome,
-      cor,
-      aoClicar: () => darCargo(tela, id, cargoId, true),
-    }));
+    const falta = (cargo: Cargo) => mexerNoCargo(cargo) && !membro.cargos.includes(cargo.id);
+    const escolher = () => {
+      const itens = cargos.filter(falta).map(({ id: cargoId, nome, cor }) => ({
+        texto: nome,
+        cor,
+        aoClicar: () => darCargo(tela, id, cargoId, true),
+      }));
+      abrirPop(menu, mais, [[{ cabecalho: 'Dar cargo' }, ...itens]]);
+    };
     const mais = el(
       'button',
       {
@@ -77,11 +80,11 @@ export const secaoMembros: Secao = (tela) => {
         title: 'Dar um cargo',
         'aria-label': `Dar um cargo a ${usuario}`,
         'data-id': `dar ${id}`,
-        onclick: () => abrirPop(menu, mais, [[{ cabecalho: 'Dar cargo' }, ...itens]]),
+        onclick: escolher,
       },
       '+',
     );
-    return el('span', { class: 'chips' }, ...chips, pode && faltam.length > 0 && mais);
+    return el('span', { class: 'chips' }, ...chips, pode && cargos.some(falta) && mais);
   }
 
   function desenharOpcoes(membro: MembroDaSala): HTMLElement {
