@@ -218,9 +218,14 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
   await expect(ajustes.getByText('alterações que não foram salvas')).toBeHidden();
   await pedirComo(ana, 'DELETE', `/cargos/${ajudantes}`);
   await expect(ajustes.getByText('Cargos — 1')).toBeVisible();
+  await pedirComo(bia.page, 'POST', '/salas', { nome: 'Outra' });
+  await bia.page.reload();
+  await configurar(bia.page, 'Cargos');
   await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
-  await expect(ajustes).toHaveCount(0);
   await expect(bia.page.getByRole('alert')).toHaveText('Essa sala foi excluída.');
+  await expect(ajustes).toHaveCount(0);
+  await expect(bia.page.locator('#titulo-sala')).toHaveText('Outra');
+  await expect(bia.page.getByLabel('Mensagem', { exact: true })).toBeFocused();
 });
 
 test('a ordem dos cargos muda arrastando e pelo menu, um degrau por vez', async ({ browser }) => {

@@ -178,14 +178,18 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
   function fechar(): void {
     if (vigia.signal.aborted) return;
     vigia.abort();
-    desistir();
+    largarSala();
+    largarDesenho();
     menu.fechar();
     fundo.remove();
     prenderTeclado();
     if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
   }
-  const desistir = pagina.observar(['detalhe'], () => {
-    if (pagina.salaAtual() !== salaId) return fechar();
+  // Na hora: enquanto a tela está aberta, a sala seguinte não recebe o foco.
+  const largarSala = pagina.observarJa(['detalhe'], () => {
+    if (pagina.salaAtual() !== salaId) fechar();
+  });
+  const largarDesenho = pagina.observar(['detalhe'], () => {
     desenharNav();
     acompanhar?.();
     pintarBarra();
