@@ -36,6 +36,12 @@ export function ligarConversa(nucleo: Nucleo) {
   const presentes = ligarPresentes(nucleo);
 
   const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
+  /** O segundo clique de um duplo tiraria o voto ou a reação que o primeiro deu. */
+  const soUmaVez = (evento: MouseEvent) => {
+    if (evento.detail > 1 && evento.target instanceof Element && evento.target.closest('button'))
+      evento.stopPropagation();
+  };
+  chat.addEventListener('click', soUmaVez, true);
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
   ligarCabeca(nucleo, { caixa });
@@ -80,8 +86,10 @@ export function ligarConversa(nucleo: Nucleo) {
   const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
   const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
   caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
-  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
-  ligarColarGlobal(anexo.receber);
+  /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
+  const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
+  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
+  ligarColarGlobal(receber);
 
   const opcoesDaMensagem = {
     avatar,

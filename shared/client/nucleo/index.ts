@@ -11,6 +11,7 @@ import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
+import { segurarCliqueDuplo } from '../ui/index.ts';
 import { insistir } from './insistir.ts';
 import { criarNucleo } from './nucleo.ts';
 import type { Plataforma } from './plataforma.ts';
@@ -48,6 +49,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
   ligarDicas();
+  segurarCliqueDuplo();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
