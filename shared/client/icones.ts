@@ -62,6 +62,8 @@ const CORPOS = {
   inicio: '<path d="M4 11 12 4l8 7M6.5 9.5V20h11V9.5"/>',
   novo: '<path d="M12 5v14M5 12h14"/>',
   seta: '<path d="m7 10 5 5 5-5"/>',
+  canal: '<path d="M9.5 4.5 7.5 19.5M16.5 4.5l-2 15M4.5 9h15.5M4 15h15.5"/>',
+  pasta: '<path d="M3.5 18.5v-13h6l2 2.5h9v10.5z"/>',
   enviar: '<path d="M4 12 20 4.5 16 20l-4.5-5.5z"/><path d="m11.5 14.5 4-5"/>',
   sairDaConta: '<path d="M12 4v8M7.5 6.7a7.5 7.5 0 1 0 9 0"/>',
   sair: '<path d="M14 4.5H6.5a2 2 0 0 0-2 2v11a2 2 0 0 0 2 2H14M10 12h10M16.5 8.5 20 12l-3.5 3.5"/>',

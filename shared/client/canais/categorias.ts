@@ -27,20 +27,23 @@ export interface OpcoesDasCategorias {
   /** O canal de texto aberto e o de voz em que a pessoa está: aparecem até numa categoria recolhida. */
   ativo: (canal: Canal) => boolean;
   aoRedesenhar: () => void;
+  /** Os botões de quem pode mexer numa categoria, ao lado do nome dela. */
+  botoesDe?: (categoria: Categoria) => readonly HTMLElement[];
 }
 
 /** Desenha as categorias depois das listas e diz onde entra cada canal; `null` é em lugar nenhum. */
 export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) => HTMLElement | null {
-  const { textoEl, vozEl, canais, categorias, ativo, aoRedesenhar } = opcoes;
+  const { textoEl, vozEl, canais, categorias, ativo, aoRedesenhar, botoesDe } = opcoes;
   const fechadas = lerFechadas();
 
-  function desenharTitulo({ id, nome }: Categoria): HTMLElement {
+  function desenharTitulo(categoria: Categoria): HTMLElement {
+    const { id, nome } = categoria;
     const aberta = !fechadas.has(id);
     const aoClicar = () => {
       alternar(id);
       aoRedesenhar();
     };
-    return el(
+    const titulo = el(
       'button',
       {
         type: 'button',
@@ -53,6 +56,8 @@ export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) 
       icone(ICONES.seta),
       nome,
     );
+    const botoes = botoesDe?.(categoria) ?? [];
+    return botoes.length > 0 ? el('div', { class: 'com-opcoes' }, titulo, ...botoes) : titulo;
   }
 
   const corpos = new Map<string | null, HTMLElement>();

@@ -4,6 +4,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
 import { ate, type Trilha } from '../trilha/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';
+import { ligarOpcoes } from './opcoes.ts';
 import { excluirTopico, itemDoTopico } from './topicos.ts';
 
 /** Os canais da sala aberta, na lateral. */
@@ -11,10 +12,11 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
   const { pagina, ligacao, casca, aviso } = nucleo;
   const { estado } = pagina;
   const textoEl = el('div');
+  const mexer = ligarOpcoes(nucleo, conversa);
   const lugar = el(
     'nav',
     { 'data-modos': 'sala', 'aria-label': 'Canais' },
-    el('h2', { class: 'grupo' }, 'Canais de texto'),
+    el('h2', { class: 'grupo' }, 'Canais de texto', mexer.criarCanal('texto')),
     textoEl,
   );
   casca.corpoDaLateral.append(lugar);
@@ -51,7 +53,7 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
     );
     marcarCanal(linha, canal);
     if (naoLidas > 0) linha.append(el('span', { class: 'contador' }, ate(99, naoLidas)));
-    return linha;
+    return mexer.comOpcoes(linha, canal);
   }
 
   function desenhar(): void {
@@ -66,6 +68,7 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
         categorias: detalhe.categorias,
         ativo: ({ id }) => id === estado.canalAtual,
         aoRedesenhar: desenhar,
+        botoesDe: mexer.botoesDaCategoria,
       });
       for (const canal of canais) {
         const topicos = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === canal.id);

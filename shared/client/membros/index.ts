@@ -34,12 +34,13 @@ export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): v
 
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     const { detalhe } = estado;
-    if (salaId !== salaAtual() || !detalhe || !membros.some(({ id }) => id === pagina.euId())) return;
+    const eu = membros.find(({ id }) => id === pagina.euId());
+    if (salaId !== salaAtual() || !detalhe || !eu) return;
     const comPresenca = membros.map((membro) => {
       const status = pagina.statusDe(membro.id);
       return { ...membro, status, online: status !== 'offline' };
     });
-    mudar({ detalhe: { ...detalhe, membros: comPresenca } });
+    mudar({ detalhe: { ...detalhe, membros: comPresenca, papel: eu.papel } });
     atualizarEu();
   });
   ligacao.ouvir('sala:cargos', ({ salaId, cargos }) => {

@@ -54,6 +54,14 @@ export function criarEstado() {
     pendentes.add(desenhar);
   }
 
+  function inscrever(lista: typeof noQuadro, observador: (typeof noQuadro)[number]): () => void {
+    lista.push(observador);
+    return () => {
+      lista.splice(lista.indexOf(observador), 1);
+      pendentes.delete(observador.desenhar);
+    };
+  }
+
   const canalAberto = () => estado.detalhe?.canais.find(({ id }) => id === estado.canalAtual) ?? null;
 
   return {
@@ -65,14 +73,10 @@ export function criarEstado() {
       for (const { desenhar } of naHora.filter(toca)) desenhar();
       for (const { desenhar } of noQuadro.filter(toca)) agendar(desenhar);
     },
-    /** Quem mostra um destes campos se desenha uma vez no próximo quadro. */
-    observar(campos: readonly Campo[], desenhar: () => void): void {
-      noQuadro.push({ campos, desenhar });
-    },
+    /** Quem mostra um destes campos se desenha uma vez no próximo quadro. Devolve como desistir. */
+    observar: (campos: readonly Campo[], desenhar: () => void) => inscrever(noQuadro, { campos, desenhar }),
     /** Para o pouco que não espera: de uma aba ao fundo não vem quadro nenhum. */
-    observarJa(campos: readonly Campo[], fazer: () => void): void {
-      naHora.push({ campos, desenhar: fazer });
-    },
+    observarJa: (campos: readonly Campo[], fazer: () => void) => inscrever(naHora, { campos, desenhar: fazer }),
 
     euId: () => estado.eu?.id ?? null,
     salaAtual: () => estado.detalhe?.sala.id ?? null,

@@ -1,6 +1,7 @@
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
 import type { LinhaDaSala } from '../protocolo/registros.ts';
 import type { AmigoConvidavel } from '../protocolo/rotas.ts';
 import { busca, modal } from '../ui/index.ts';
@@ -55,6 +56,10 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
   return [procurar, lista];
 }
 
+/** O endereço que leva à sala quem ainda não está nela. */
+export const linkDoConvite = ({ servidor }: Plataforma, codigo: string): string =>
+  new URL(`${servidor}/convite/${codigo}`, location.href).href;
+
 /** Um link novo a cada abertura, com o botão que o copia. */
 function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElement {
   const campo = el('input', {
@@ -89,7 +94,7 @@ function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElem
 
   pedir('POST', `/salas/${salaId}/convites`, {}).then(
     ({ convite }) => {
-      campo.value = new URL(`${plataforma.servidor}/convite/${convite.codigo}`, location.href).href;
+      campo.value = linkDoConvite(plataforma, convite.codigo);
       copiar.disabled = false;
     },
     (erro) => {
@@ -106,11 +111,12 @@ function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElem
 }
 
 /** O diálogo de convidar amigos para uma sala; vale para ela mesmo que a pessoa abra outra. */
-export function convidarAmigos({ id, nome }: LinhaDaSala, nucleo: Nucleo): void {
+export function convidarAmigos({ id, nome }: LinhaDaSala, nucleo: Nucleo, aoFechar?: () => void): void {
   modal({
     titulo: `Convidar amigos para ${nome}`,
     x: true,
     classe: 'modal-ds modal-convite',
+    aoFechar,
     conteudo: el('div', { class: 'aj-convite' }, ...listaDeAmigos(id, nucleo), linkParaCopiar(id, nucleo)),
   });
 }

@@ -1,8 +1,10 @@
+import { direitosNa } from '../ajustes/direitos.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { LinhaDaSala } from '../protocolo/registros.ts';
+import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { confirmar } from '../ui/index.ts';
 import { convidarAmigos } from './convidar.ts';
 import { criarEntradas } from './entradas.ts';
@@ -26,40 +28,84 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     saindo.delete(salaId);
   }
 
-  async function perguntarSair({ id, nome }: LinhaDaSala): Promise<void> {
+  async function perguntarSair({ id, nome }: LinhaDaSala, aoConfirmar?: () => void): Promise<void> {
     const sim = await confirmar({
       titulo: `Sair de "${nome}"?`,
       texto: 'Você só volta com um convite novo.',
       botao: 'Sair da sala',
       perigo: true,
     });
-    if (sim) await largar(id, api.sairDaSala(id));
+    if (!sim) return;
+    aoConfirmar?.();
+    await largar(id, api.sairDaSala(id));
   }
 
-  async function perguntarExcluir({ id, nome }: LinhaDaSala): Promise<void> {
+  async function perguntarExcluir({ id, nome }: LinhaDaSala, aoConfirmar?: () => void): Promise<void> {
     const sim = await confirmar({
       titulo: `Excluir "${nome}"?`,
       texto: 'Isso apaga a sala para todo mundo, com os canais e o chat junto. Não tem como desfazer.',
       botao: 'Excluir sala',
       perigo: true,
     });
-    if (sim) await largar(id, api.excluirSala(id));
+    if (!sim) return;
+    aoConfirmar?.();
+    await largar(id, api.excluirSala(id));
   }
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
+  async function configurar(salaId: string): Promise<void> {
+    const modulo = await tentar(import('../ajustes/index.ts'));
+    if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
+  }
+  const criarCanal = async () =>
+    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { abrirCanal: conversa.abrirCanal });
+  const criarCategoria = async (salaId: string) =>
+    (await tentar(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
+  const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
+    (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
+
   function abrirMenu(): void {
     const detalhe = salaAberta();
     if (!detalhe) return;
-    const { sala, papel } = detalhe;
-    const convidar = () => convidarAmigos(sala, nucleo);
+    const { sala, membros } = detalhe;
+    const { configurar: podeConfigurar, posso, souDono, souEu } = direitosNa(detalhe, pagina.euId());
+    const eu = membros.find(souEu);
     menu.abrir(
       [
-        [{ texto: 'Convidar pessoas', icone: ICONES.convidar, classe: 'destaque', aoClicar: convidar }],
         [
-          papel === 'dono'
-            ? { texto: 'Excluir sala', icone: ICONES.lixeira, classe: 'perigo', aoClicar: () => perguntarExcluir(sala) }
-            : { texto: 'Sair da sala', icone: ICONES.sair, classe: 'perigo', aoClicar: () => perguntarSair(sala) },
+          {
+            texto: 'Convidar pessoas',
+            icone: ICONES.convidar,
+            classe: 'destaque',
+            aoClicar: () => convidarAmigos(sala, nucleo),
+          },
+          podeConfigurar && {
+            texto: 'Configurações da sala',
+            icone: ICONES.engrenagem,
+            aoClicar: () => configurar(sala.id),
+          },
+          posso('gerenciar_canais') && { texto: 'Criar canal', icone: ICONES.canal, aoClicar: criarCanal },
+          posso('gerenciar_canais') && {
+            texto: 'Criar categoria',
+            icone: ICONES.pasta,
+            aoClicar: () => criarCategoria(sala.id),
+          },
+        ],
+        [
+          eu && {
+            texto: 'Editar meu perfil na sala',
+            icone: ICONES.editar,
+            aoClicar: () => mudarApelido(sala.id, eu),
+          },
+        ],
+        [
+          !souDono && {
+            texto: 'Sair da sala',
+            icone: ICONES.sair,
+            classe: 'perigo',
+            aoClicar: () => perguntarSair(sala),
+          },
         ],
       ],
       casca.cabecaDaLateral,

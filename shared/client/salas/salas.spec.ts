@@ -13,8 +13,10 @@ async function abrir(page: Page): Promise<void> {
      const nucleo = criarNucleo({ servidor: '', token: () => null }, ligacaoDeTeste().ligacao);
      ligarSalas(nucleo, { esquecerSala: async (id) => window.feito.push('largou ' + id) });
      window.feito = [];
+     const eu = { permissoes: 0, nivel: 0 };
+     const vazio = { canais: [], cargos: [], membros: [] };
      window.abrirSala = (papel, id, nome, dm = null) =>
-       nucleo.pagina.mudar({ detalhe: { dm, papel, canais: [], sala: { id, nome } } });
+       nucleo.pagina.mudar({ detalhe: { dm, papel, eu, ...vazio, sala: { id, nome, cor: '', icone: null } } });
      window.abrirSala('membro', 's1', 'Estudos');`,
   );
 }
@@ -58,18 +60,23 @@ test('sair e excluir valem para a sala em que foram pedidos, mesmo com outra já
     return rota.fulfill({ json: { ok: true } });
   });
   await abrir(page);
-  const perguntar = async (papel: string, item: string) => {
+  const escolher = async (papel: string, item: string) => {
     await page.evaluate(`window.abrirSala('${papel}', 's1', 'Estudos')`);
     await page.locator('#titulo-sala').click();
     await page.getByRole('menuitem', { name: item }).click();
-    await page.evaluate("window.abrirSala('dono', 's2', 'Outra')");
   };
-  await perguntar('membro', 'Sair da sala');
+  const abrirOutra = () => page.evaluate("window.abrirSala('dono', 's2', 'Outra')");
+  await escolher('membro', 'Sair da sala');
+  await abrirOutra();
   await expect(page.getByRole('heading')).toHaveText('Sair de "Estudos"?');
   await page.getByRole('button', { name: 'Cancelar' }).click();
-  await perguntar('membro', 'Sair da sala');
+  await escolher('membro', 'Sair da sala');
+  await abrirOutra();
   await page.getByRole('button', { name: 'Sair da sala' }).click();
-  await perguntar('dono', 'Excluir sala');
+  await escolher('dono', 'Configurações da sala');
+  await page.getByRole('button', { name: 'Excluir sala' }).click();
+  await abrirOutra();
+  await expect(page.getByRole('dialog', { name: 'Configurações da sala' })).toHaveCount(0);
   await expect(page.getByRole('dialog')).toContainText('Não tem como desfazer.');
   await page.getByRole('button', { name: 'Excluir sala' }).click();
   await expect.poll(() => feito(page)).toEqual(['largou s1', 'largou s1']);

@@ -11,6 +11,7 @@ export {
   confirmar,
   type Modal,
   modal,
+  type OpcoesDeConfirmar,
   type OpcoesDoModal,
   prenderTeclado,
 } from './modal.ts';

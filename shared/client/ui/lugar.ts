@@ -3,7 +3,7 @@ export type Alvo = Element | { x: number; y: number };
 
 export interface OndeFica {
   lado?: 'direita' | 'abaixo' | 'acima';
-  alinhar?: 'inicio' | 'meio';
+  alinhar?: 'inicio' | 'meio' | 'fim';
   /** Entre o alvo e o elemento, e entre o elemento e a beira da janela. */
   folga?: number;
   margem?: number;
@@ -28,7 +28,7 @@ export function colocar(
   const prender = (inicio: number, tamanho: number, janela: number) =>
     Math.max(Math.min(inicio, janela - tamanho - margem), margem);
   const alinhado = (inicio: number, fim: number, tamanho: number) =>
-    alinhar === 'inicio' ? inicio : (inicio + fim - tamanho) / 2;
+    ({ inicio, meio: (inicio + fim - tamanho) / 2, fim: fim - tamanho })[alinhar];
   const depois = (inicio: number, fim: number, tamanho: number, janela: number) =>
     fim + folga + tamanho > janela - margem ? inicio - folga - tamanho : fim + folga;
 

@@ -1,6 +1,6 @@
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
-import { colocar } from './lugar.ts';
+import { colocar, type OndeFica } from './lugar.ts';
 
 export interface ItemDeMenu {
   texto: string;
@@ -8,6 +8,8 @@ export interface ItemDeMenu {
   icone?: string;
   /** Um emoji no lugar do desenho. */
   simbolo?: string;
+  /** A cor de um cargo, antes do texto; `null` é um cargo sem cor. */
+  cor?: string | null;
   /** O que o texto quer dizer, quando ele é só um símbolo. */
   dica?: string;
   classe?: string;
@@ -17,14 +19,15 @@ export interface ItemDeMenu {
 
 /** Itens que andam juntos, um embaixo do outro ou numa linha só. O que não vale agora fica de fora. */
 export type GrupoDeMenu =
-  readonly (ItemDeMenu | false | null | undefined)[] | { emLinha: readonly ItemDeMenu[]; classe?: string };
+  | readonly (ItemDeMenu | { cabecalho: string } | false | null | undefined)[]
+  | { emLinha: readonly ItemDeMenu[]; classe?: string };
 
 export interface MenuDeContexto {
   /**
    * Abre os grupos, separados por uma linha, no ponto do clique ou embaixo de uma âncora. Pedido de novo na mesma
    * âncora, fecha.
    */
-  abrir(grupos: readonly GrupoDeMenu[], onde: MouseEvent | HTMLElement, classe?: string): void;
+  abrir(grupos: readonly GrupoDeMenu[], onde: MouseEvent | HTMLElement, classe?: string, lugar?: OndeFica): void;
   fechar(): void;
   aberto(): boolean;
 }
@@ -33,18 +36,22 @@ export interface MenuDeContexto {
 export function criarMenuContexto(): MenuDeContexto {
   let atual: { ancora: HTMLElement | null; fechar: () => void } | null = null;
 
-  const desenharItem = ({ texto, icone: desenho, simbolo, dica, classe, aoClicar }: ItemDeMenu) =>
+  const desenharItem = ({ texto, icone: desenho, simbolo, cor, dica, classe, aoClicar }: ItemDeMenu) =>
     el(
       'button',
       { type: 'button', class: classe, role: 'menuitem', title: dica, 'aria-label': dica, onclick: () => aoClicar() },
       desenho && icone(desenho),
       simbolo && el('span', { class: 'menu-simbolo', 'aria-hidden': 'true' }, simbolo),
+      cor !== undefined && el('i', { class: 'ponto', style: cor && `--cor:${cor}` }),
       texto,
     );
 
   function desenharGrupo(grupo: GrupoDeMenu): HTMLElement[] {
     if ('emLinha' in grupo) return [el('div', { class: grupo.classe }, ...grupo.emLinha.map(desenharItem))];
-    return grupo.filter((item) => Boolean(item)).map((item) => desenharItem(item as ItemDeMenu));
+    return grupo.flatMap((item) => {
+      if (!item) return [];
+      return 'cabecalho' in item ? el('div', { class: 'menu-cabecalho' }, item.cabecalho) : desenharItem(item);
+    });
   }
 
   function aoTeclar(menu: HTMLElement, fechar: () => void, evento: KeyboardEvent): void {
@@ -70,7 +77,7 @@ export function criarMenuContexto(): MenuDeContexto {
   }
 
   return {
-    abrir(grupos, onde, classe) {
+    abrir(grupos, onde, classe, lugar) {
       const ancora = onde instanceof HTMLElement ? onde : null;
       const deNovo = ancora !== null && atual?.ancora === ancora;
       atual?.fechar();
@@ -111,7 +118,7 @@ export function criarMenuContexto(): MenuDeContexto {
       if (ancora) menu.style.setProperty('--largura-da-ancora', `${ancora.offsetWidth}px`);
       document.body.append(menu);
       if (onde instanceof MouseEvent) colocar(menu, onde);
-      else colocar(menu, onde, { folga: 4 });
+      else colocar(menu, onde, { folga: 4, ...lugar });
       atual = { ancora, fechar };
       // Aberto pelo teclado, continua no teclado.
       if (ancora || (onde instanceof MouseEvent && onde.button !== 2)) menu.querySelector('button')?.focus();

@@ -49,12 +49,13 @@ function sair(fundo: HTMLElement): void {
 }
 
 /**
- * Enquanto há um diálogo ou uma imagem na janela inteira, o teclado fica nele e no que se abriu a partir dele: tudo isso entra na página depois. O que
- * veio antes espera, menos os avisos, que só se leem.
+ * Enquanto há um diálogo ou uma tela por cima de tudo, o teclado fica nela e no que se abriu a partir dela: tudo isso
+ * entra na página depois. O que veio antes espera, menos os avisos, que só se leem. Quem põe ou tira uma dessas telas
+ * também chama aqui.
  */
 export function prenderTeclado(): void {
   const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
-  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor'));
+  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor, .aj-fundo'));
   partes.forEach((parte, lugar) => {
     if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
   });

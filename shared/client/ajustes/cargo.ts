@@ -1,0 +1,209 @@
+import { el, refazer } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Cargo, LinhaDeCargo } from '../protocolo/registros.ts';
+import { criarCargo, excluirCargo } from './acoes-de-cargo.ts';
+import { abaExibicao } from './exibicao.ts';
+import { abrirPop, botaoDeIcone, ponto, VOLTAR } from './pecas.ts';
+import { abaPermissoes } from './permissoes.ts';
+import { abaQuemTem } from './quem-tem.ts';
+import type { Tela } from './secao.ts';
+
+/** O que se escreve de um cargo antes de salvar. */
+export interface DadosDoCargo {
+  nome: string;
+  cor: string | null;
+  separar: boolean;
+  permissoes: number;
+}
+
+/** O cargo que se edita, para cada aba. */
+export interface Edicao {
+  tela: Tela;
+  cargo: () => Cargo;
+  escrito: () => DadosDoCargo;
+  mudar: (campos: Partial<DadosDoCargo>) => void;
+  pode: () => boolean;
+}
+
+/** Enche a área da aba, e devolve como acompanhar o que muda, sem tirar ninguém do campo em que está. */
+export type Aba = (area: HTMLElement, edicao: Edicao) => () => void;
+
+const ABAS: readonly { nome: string; desenhar: Aba }[] = [
+  { nome: 'Exibição', desenhar: abaExibicao },
+  { nome: 'Permissões', desenhar: abaPermissoes },
+  { nome: 'Membros', desenhar: abaQuemTem },
+];
+
+const dadosDe = ({ nome, cor, separar, permissoes }: Cargo | LinhaDeCargo): DadosDoCargo => ({
+  nome,
+  cor: cor ?? null,
+  separar: Boolean(separar),
+  permissoes: permissoes ?? 0,
+});
+
+const CAMPOS = ['nome', 'cor', 'separar', 'permissoes'] as const;
+
+function so<De extends object>(campos: readonly (keyof De)[], de: De): Partial<De> {
+  const parte: Partial<De> = {};
+  for (const campo of campos) parte[campo] = de[campo];
+  return parte;
+}
+
+/**
+ * O escrito sobre o que há de novo: o que a pessoa não mexeu acompanha o que mudou por fora, e cada permissão conta
+ * sozinha. Sem isso, quem salva uma cor devolveria ao cargo um direito que outro acabou de tirar.
+ */
+export function juntar(escrito: DadosDoCargo, antes: DadosDoCargo, novo: DadosDoCargo): DadosDoCargo {
+  const mexidas = escrito.permissoes ^ antes.permissoes;
+  const mexidos = CAMPOS.filter((campo) => escrito[campo] !== antes[campo]);
+  return {
+    ...novo,
+    ...so(mexidos, escrito),
+    permissoes: (novo.permissoes & ~mexidas) | (escrito.permissoes & mexidas),
+  };
+}
+
+/** Um cargo: como aparece, o que pode e quem o tem. Quem não manda nele só olha. */
+export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
+  const { nucleo, conteudo, detalhe, direitos, irPara, mostrar, segurar, pintarBarra } = tela;
+  const { id } = aberto;
+  const achar = () => detalhe().cargos.find((cargo) => cargo.id === id);
+  const cargo = () => achar() ?? aberto;
+  const pode = () => achar() !== undefined && direitos().mexerNoCargo(cargo());
+
+  let posto = dadosDe(aberto);
+  let escrito = posto;
+  const mudados = () => {
+    const salvo = dadosDe(cargo());
+    return CAMPOS.filter((campo) => escrito[campo] !== salvo[campo]);
+  };
+
+  const coluna = el('nav', { class: 'cargo-coluna', 'aria-label': 'Cargos' });
+  const titulo = el('h1');
+  const opcoes = botaoDeIcone('Mais opções', ICONES.mais, () =>
+    abrirPop(nucleo.menu, opcoes, [
+      [{ texto: 'Excluir cargo', classe: 'perigo', aoClicar: () => excluirCargo(tela, cargo()) }],
+    ]),
+  );
+  const soOlhar = el('p', { class: 'caixa-aviso' });
+  const abas = el('nav', { class: 'abas', 'aria-label': 'Partes do cargo' });
+  const area = el('div');
+  conteudo.append(
+    el(
+      'div',
+      { class: 'cargo-editor' },
+      coluna,
+      el('div', { class: 'cargo-corpo' }, el('div', { class: 'cargo-titulo' }, titulo, opcoes), abas, soOlhar, area),
+    ),
+  );
+
+  const nomeNaTela = () => escrito.nome || cargo().nome;
+  function desenharColuna(): void {
+    const voltar = el(
+      'button',
+      { type: 'button', class: 'linha', 'data-id': 'voltar', onclick: () => irPara('cargos') },
+      icone(VOLTAR),
+      'Voltar',
+    );
+    const criar = botaoDeIcone('Criar cargo', ICONES.novo, () => segurar() || criarCargo(tela), { id: 'criar' });
+    const linhas = detalhe().cargos.map((outro) => {
+      const este = outro.id === id;
+      return el(
+        'button',
+        {
+          type: 'button',
+          class: este ? 'linha ativa' : 'linha',
+          'data-id': outro.id,
+          'aria-current': este && 'true',
+          onclick: () => este || irPara('cargos', outro.id),
+        },
+        ponto(este ? escrito.cor : outro.cor),
+        el('span', {}, este ? nomeNaTela() : outro.nome),
+      );
+    });
+    refazer(coluna, [el('div', {}, voltar, direitos().posso('gerenciar_cargos') && criar), ...linhas]);
+  }
+
+  let aba = 0;
+  let acompanharAba: () => void;
+  function desenharAbas(): void {
+    const quantos = detalhe().membros.filter(({ cargos }) => cargos.includes(id)).length;
+    const botoes = ABAS.map(({ nome }, qual) =>
+      el(
+        'button',
+        {
+          type: 'button',
+          class: qual === aba ? 'aba ativa' : 'aba',
+          'data-id': nome,
+          'aria-current': qual === aba && 'true',
+          onclick: () => abrirAba(qual),
+        },
+        nome === 'Membros' ? `Membros (${quantos})` : nome,
+      ),
+    );
+    refazer(abas, botoes);
+  }
+  function abrirAba(qual: number): void {
+    aba = qual;
+    desenharAbas();
+    area.replaceChildren();
+    acompanharAba = ABAS[qual]?.desenhar(area, edicao) ?? (() => {});
+  }
+
+  function pintar(): void {
+    titulo.textContent = `Editar cargo — ${nomeNaTela()}`;
+    opcoes.hidden = !pode();
+    soOlhar.hidden = pode();
+    soOlhar.textContent = direitos().posso('gerenciar_cargos')
+      ? 'Este cargo está no seu nível ou acima: você só pode olhar.'
+      : 'Você não tem permissão para editar cargos: só pode olhar.';
+    desenharColuna();
+    pintarBarra();
+  }
+  const edicao: Edicao = {
+    tela,
+    cargo,
+    pode,
+    escrito: () => escrito,
+    mudar(campos) {
+      escrito = { ...escrito, ...campos };
+      pintar();
+    },
+  };
+
+  function acompanhar(): void {
+    if (!achar()) {
+      mostrar('cargos');
+      return;
+    }
+    const novo = dadosDe(cargo());
+    escrito = pode() ? juntar(escrito, posto, novo) : novo;
+    posto = novo;
+    pintar();
+    desenharAbas();
+    acompanharAba();
+  }
+  tela.usarRascunho({
+    sujo: () => pode() && mudados().length > 0,
+    redefinir() {
+      escrito = posto;
+      acompanhar();
+    },
+    async salvar() {
+      const { pedir, tentar, aviso } = nucleo;
+      const [campos, enviado] = [mudados(), escrito];
+      const resposta = await tentar(pedir('PATCH', `/cargos/${id}`, so(campos, enviado)));
+      if (!resposta) return;
+      aviso('Cargo salvo.');
+      // O que foi aceito deixa de ser mudança; o que se escreveu depois de enviar continua por salvar.
+      posto = { ...posto, ...so(campos, enviado) };
+      const aceito = so(campos, resposta.cargo);
+      tela.mudarSala({ cargos: detalhe().cargos.map((um) => (um.id === id ? { ...um, ...aceito } : um)) });
+      if (achar()) acompanhar();
+    },
+  });
+
+  abrirAba(0);
+  pintar();
+  return acompanhar;
+}

@@ -1,0 +1,213 @@
+import { el, refazer } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { LinhaDaSala } from '../protocolo/registros.ts';
+import { prenderTeclado } from '../ui/index.ts';
+import { secaoCargos } from './cargos.ts';
+import { secaoConvites } from './convites.ts';
+import { direitosNa } from './direitos.ts';
+import { secaoMembros } from './membros.ts';
+import type { NomeDaSecao, Rascunho, Secao, Tela } from './secao.ts';
+import { secaoVisao } from './visao.ts';
+
+const SECOES: Record<NomeDaSecao, { nome: string; desenhar: Secao }> = {
+  visao: { nome: 'Visão geral', desenhar: secaoVisao },
+  cargos: { nome: 'Cargos', desenhar: secaoCargos },
+  membros: { nome: 'Membros', desenhar: secaoMembros },
+  convites: { nome: 'Convites', desenhar: secaoConvites },
+};
+
+const TREMOR_MS = 450;
+
+/** Sair da sala ou acabar com ela. `aoConfirmar` corre antes do pedido. */
+type Despedida = (sala: LinhaDaSala, aoConfirmar: () => void) => unknown;
+
+/**
+ * A tela de configurações da sala aberta. O que se clica vale na hora; o que se escreve espera na barra de baixo, e
+ * ninguém sai da seção sem decidir. Se a sala deixa de estar aberta, a tela vai com ela.
+ */
+export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedida; excluir: Despedida }): void {
+  const { pagina, menu } = nucleo;
+  const aberta = pagina.estado.detalhe;
+  if (!aberta || aberta.dm || document.querySelector('.aj-fundo')) return;
+  let conhecido = aberta;
+  const salaId = aberta.sala.id;
+  const detalhe = () => {
+    const { detalhe: agora } = pagina.estado;
+    if (agora?.sala.id === salaId) conhecido = agora;
+    return conhecido;
+  };
+  const direitos = () => direitosNa(detalhe(), pagina.euId());
+
+  const quemTinhaOFoco = document.activeElement;
+  const vigia = new AbortController();
+  let atual: NomeDaSecao = 'visao';
+  let rascunho: Rascunho | null = null;
+  let acompanhar: (() => void) | null = null;
+
+  const nav = el('nav', { class: 'aj-nav', 'aria-label': 'Seções' });
+  const conteudo = el('div', { class: 'aj-conteudo', tabindex: -1 });
+  const salvar = el('button', { type: 'button', class: 'btn btn-primario', onclick: salvarRascunho });
+  salvar.textContent = 'Salvar alterações';
+  const redefinir = () => {
+    rascunho?.redefinir();
+    pintarBarra();
+  };
+  const barra = el(
+    'div',
+    { class: 'aj-barra', role: 'status', hidden: true },
+    el('span', {}, 'Cuidado — você tem alterações que não foram salvas!'),
+    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: redefinir }, 'Redefinir'),
+    salvar,
+  );
+  const principal = el('div', { class: 'aj-principal' }, conteudo, barra);
+  const janela = el(
+    'section',
+    {
+      class: 'aj-janela',
+      role: 'dialog',
+      tabindex: -1,
+      'aria-modal': 'true',
+      'aria-label': 'Configurações da sala',
+    },
+    nav,
+    principal,
+    el(
+      'div',
+      { class: 'aj-fechar' },
+      el(
+        'button',
+        {
+          type: 'button',
+          class: 'btn-icone',
+          title: 'Fechar (Esc)',
+          'aria-label': 'Fechar',
+          onclick: () => segurar() || fechar(),
+        },
+        icone(ICONES.fechar),
+      ),
+      el('span', { 'aria-hidden': 'true' }, 'ESC'),
+    ),
+  );
+  const fundo = el('div', { class: 'aj-tela aj-fundo' }, janela);
+
+  function pintarBarra(): void {
+    barra.hidden = !rascunho?.sujo();
+  }
+  async function salvarRascunho(): Promise<void> {
+    salvar.disabled = true;
+    await rascunho?.salvar();
+    salvar.disabled = false;
+    pintarBarra();
+  }
+
+  let tremor = 0;
+  function segurar(): boolean {
+    if (!rascunho?.sujo()) return false;
+    pintarBarra();
+    clearTimeout(tremor);
+    barra.classList.remove('tremendo');
+    // Sem isto o navegador junta as duas mudanças, e o tremor não recomeça.
+    barra.getBoundingClientRect();
+    barra.classList.add('tremendo');
+    tremor = window.setTimeout(() => barra.classList.remove('tremendo'), TREMOR_MS);
+    return true;
+  }
+
+  function desenharNav(): void {
+    const { sala } = detalhe();
+    const botoes = Object.entries(SECOES).map(([id, { nome }]) => {
+      const ativa = id === atual;
+      return el(
+        'button',
+        {
+          type: 'button',
+          class: ativa ? 'linha ativa' : 'linha',
+          'data-id': id,
+          'aria-current': ativa && 'true',
+          onclick: () => irPara(id as NomeDaSecao),
+        },
+        nome,
+      );
+    });
+    const [despedida, despedir, desenho] = direitos().souDono
+      ? ['Excluir sala', excluir, ICONES.lixeira]
+      : ['Sair da sala', sair, ICONES.sair];
+    const ultimo = el(
+      'button',
+      { type: 'button', class: 'linha perigo', 'data-id': 'despedida', onclick: () => despedir(sala, fechar) },
+      despedida,
+      icone(desenho),
+    );
+    refazer(nav, [el('h2', {}, sala.nome), ...botoes, el('hr'), ultimo]);
+  }
+
+  const tela: Tela = {
+    nucleo,
+    salaId,
+    conteudo,
+    detalhe,
+    direitos,
+    mudarSala(campos) {
+      if (pagina.salaAtual() === salaId) pagina.mudar({ detalhe: { ...detalhe(), ...campos } });
+    },
+    irPara,
+    mostrar,
+    segurar,
+    usarRascunho(novo) {
+      rascunho = novo;
+    },
+    pintarBarra,
+  };
+  function mostrar(secao: NomeDaSecao, cargoId?: string): void {
+    atual = secao;
+    rascunho = null;
+    menu.fechar();
+    desenharNav();
+    conteudo.replaceChildren();
+    principal.scrollTop = 0;
+    acompanhar = SECOES[secao].desenhar(tela, cargoId);
+    pintarBarra();
+    // Quem estava numa linha que se foi continua dentro da tela.
+    if (!janela.contains(document.activeElement)) conteudo.focus();
+  }
+  function irPara(secao: NomeDaSecao, cargoId?: string): void {
+    if (!segurar()) mostrar(secao, cargoId);
+  }
+
+  function fechar(): void {
+    if (vigia.signal.aborted) return;
+    vigia.abort();
+    largarSala();
+    largarDesenho();
+    menu.fechar();
+    fundo.remove();
+    prenderTeclado();
+    if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+  }
+  // Na hora: enquanto a tela está aberta, a sala seguinte não recebe o foco.
+  const largarSala = pagina.observarJa(['detalhe'], () => {
+    if (pagina.salaAtual() !== salaId) fechar();
+  });
+  const largarDesenho = pagina.observar(['detalhe'], () => {
+    desenharNav();
+    acompanhar?.();
+    pintarBarra();
+  });
+  document.addEventListener(
+    'keydown',
+    (evento) => {
+      // O que se abriu por cima fecha primeiro, e cuida da própria tecla.
+      if (evento.key !== 'Escape' || menu.aberto() || document.querySelector('.modal-fundo')) return;
+      evento.preventDefault();
+      evento.stopImmediatePropagation();
+      if (!segurar()) fechar();
+    },
+    { capture: true, signal: vigia.signal },
+  );
+
+  document.body.append(fundo);
+  prenderTeclado();
+  mostrar('visao');
+  janela.focus();
+}

@@ -1,0 +1,141 @@
+import { el, refazer } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { pintarNome } from '../nomes.ts';
+import type { Cargo, Papel } from '../protocolo/registros.ts';
+import type { MembroDaSala } from '../protocolo/rotas.ts';
+import { busca } from '../ui/index.ts';
+import { darCargo } from './acoes-de-cargo.ts';
+import { abrirApelido } from './apelido.ts';
+import { expulsar } from './expulsar.ts';
+import { abrirPop, botaoDeIcone, cabeca, nomeDe, ponto } from './pecas.ts';
+import type { Secao } from './secao.ts';
+
+const PAPEIS: Record<Papel, string> = { dono: 'Dono', admin: 'Administrador', membro: 'Membro' };
+
+/** Todos da sala, com os cargos de cada um. Tudo o que se faz aqui vale na hora. */
+export const secaoMembros: Secao = (tela) => {
+  const { nucleo, salaId, conteudo, detalhe, direitos } = tela;
+  const { menu, avatar } = nucleo;
+  const [titulo = '', quantos = ''] = cabeca('Membros', '');
+  const tabela = el('div', { class: 'tabela tabela-membros' });
+  let procurado = '';
+  const procurar = busca('Procurar membros', (texto) => {
+    procurado = texto.toLowerCase();
+    mostrar();
+  });
+  conteudo.append(titulo, quantos, el('div', { class: 'aj-topo' }, procurar), tabela);
+
+  function desenharQuem(membro: MembroDaSala): HTMLElement {
+    const { usuario, apelido, nome_conta: conta, papel, cor_cargo: cor } = membro;
+    const nome = el('b', {}, usuario);
+    if (cor) pintarNome(nome, cor);
+    return el(
+      'span',
+      { class: 'quem' },
+      avatar(membro, 'avatar avatar-p'),
+      el(
+        'span',
+        { class: 'pessoa-texto' },
+        el('span', { class: 'pessoa-nome' }, nome, papel === 'dono' && el('span', { title: 'Dono da sala' }, ' 👑')),
+        el('small', {}, apelido ? conta : PAPEIS[papel]),
+      ),
+    );
+  }
+
+  function desenharCargos(membro: MembroDaSala, cargos: readonly Cargo[]): HTMLElement {
+    const { darCargosA, mexerNoCargo } = direitos();
+    const { id, usuario } = membro;
+    const pode = darCargosA(membro);
+    const chips = cargos
+      .filter((cargo) => membro.cargos.includes(cargo.id))
+      .map((cargo) => {
+        const tirar = el(
+          'button',
+          {
+            type: 'button',
+            class: 'chip-x',
+            title: 'Tirar o cargo',
+            'aria-label': `Tirar o cargo ${cargo.nome}`,
+            'data-id': `${id} ${cargo.id}`,
+            onclick: () => darCargo(tela, id, cargo.id, false),
+          },
+          icone(ICONES.fechar),
+        );
+        return el('span', { class: 'chip' }, ponto(cargo.cor), cargo.nome, pode && mexerNoCargo(cargo) && tirar);
+      });
+    const falta = (cargo: Cargo) => mexerNoCargo(cargo) && !membro.cargos.includes(cargo.id);
+    const escolher = () => {
+      const itens = cargos.filter(falta).map(({ id: cargoId, nome, cor }) => ({
+        texto: nome,
+        cor,
+        aoClicar: () => darCargo(tela, id, cargoId, true),
+      }));
+      abrirPop(menu, mais, [[{ cabecalho: 'Dar cargo' }, ...itens]]);
+    };
+    const mais = el(
+      'button',
+      {
+        type: 'button',
+        class: 'chip chip-mais',
+        title: 'Dar um cargo',
+        'aria-label': `Dar um cargo a ${usuario}`,
+        'data-id': `dar ${id}`,
+        onclick: escolher,
+      },
+      '+',
+    );
+    return el('span', { class: 'chips' }, ...chips, pode && cargos.some(falta) && mais);
+  }
+
+  function desenharOpcoes(membro: MembroDaSala): HTMLElement {
+    const { souEu, mudarApelidoDe, expulsar: podeExpulsar } = direitos();
+    const apelido = mudarApelidoDe(membro) && {
+      texto: souEu(membro) ? 'Alterar meu apelido' : 'Alterar apelido',
+      aoClicar: () => abrirApelido(nucleo, salaId, membro),
+    };
+    const expulsao = podeExpulsar(membro) && {
+      texto: `Expulsar ${membro.usuario}`,
+      classe: 'perigo',
+      aoClicar: () => expulsar(nucleo, salaId, membro),
+    };
+    const mais = botaoDeIcone('Mais opções', ICONES.mais, () => abrirPop(menu, mais, [[apelido], [expulsao]]), {
+      id: `opções ${membro.id}`,
+      nome: `Mais opções para ${membro.usuario}`,
+    });
+    return el('span', { class: 'pessoa-acoes' }, (apelido || expulsao) && mais);
+  }
+
+  let linhas: { nome: string; linha: HTMLElement }[] = [];
+  let deQue: readonly unknown[] = [];
+  const colunas = el('div', { class: 'tabela-cabeca' }, ...['Nome', 'Cargos', ''].map((nome) => el('span', {}, nome)));
+  function mostrar(): void {
+    const achadas = linhas.filter(({ nome }) => nome.includes(procurado)).map(({ linha }) => linha);
+    refazer(tabela, [
+      colunas,
+      ...(achadas.length > 0 ? achadas : [el('p', { class: 'dica' }, 'Ninguém com esse nome.')]),
+    ]);
+  }
+  /** Uma sala tem centenas de pessoas: as linhas só se refazem quando elas, os cargos ou os direitos mudam. */
+  function acompanhar(): void {
+    const { membros, cargos, eu, papel } = detalhe();
+    const agora = [membros, cargos, eu.permissoes, eu.nivel, papel];
+    if (agora.every((parte, qual) => parte === deQue[qual])) return;
+    deQue = agora;
+    if (quantos instanceof HTMLElement) {
+      quantos.textContent = `${membros.length} ${membros.length === 1 ? 'pessoa está' : 'pessoas estão'} nesta sala.`;
+    }
+    linhas = membros.map((membro) => ({
+      nome: nomeDe(membro),
+      linha: el(
+        'div',
+        { class: 'tabela-linha' },
+        desenharQuem(membro),
+        desenharCargos(membro, cargos),
+        desenharOpcoes(membro),
+      ),
+    }));
+    mostrar();
+  }
+  acompanhar();
+  return acompanhar;
+};

@@ -1,0 +1,103 @@
+import { el, refazer } from '../dom.ts';
+import { ICONES } from '../icones.ts';
+import type { MembroDaSala } from '../protocolo/rotas.ts';
+import { busca } from '../ui/index.ts';
+import { darCargo } from './acoes-de-cargo.ts';
+import type { Aba, Edicao } from './cargo.ts';
+import { abrirFormulario } from './formulario.ts';
+import { botaoDeIcone, nomeDe } from './pecas.ts';
+
+const textoDe = ({ usuario, apelido, nome_conta: conta }: MembroDaSala, comConta = true): HTMLElement =>
+  el(
+    'span',
+    { class: 'pessoa-texto' },
+    el('span', { class: 'pessoa-nome' }, el('b', {}, usuario)),
+    comConta && apelido && el('small', {}, conta),
+  );
+
+/** Quem tem o cargo. Dar e tirar vale na hora. */
+export const abaQuemTem: Aba = (area, edicao) => {
+  const { tela, cargo, pode } = edicao;
+  let procurado = '';
+  const procurar = busca('Procurar membros', (texto) => {
+    procurado = texto.toLowerCase();
+    desenhar();
+  });
+  const abrir = () => adicionarMembros(edicao);
+  const adicionar = el('button', { type: 'button', class: 'btn btn-primario', onclick: abrir }, 'Adicionar membros');
+  const lista = el('div');
+  area.append(el('div', { class: 'aj-topo' }, procurar, adicionar), lista);
+
+  function desenharLinha(membro: MembroDaSala): HTMLElement {
+    const { id, usuario } = membro;
+    const dica = `Tirar o cargo de ${usuario}`;
+    const tirar = botaoDeIcone(dica, ICONES.fechar, () => darCargo(tela, id, cargo().id, false), { id, classe: 'nao' });
+    return el(
+      'div',
+      { class: 'pessoa' },
+      tela.nucleo.avatar(membro, 'avatar avatar-p'),
+      textoDe(membro),
+      pode() && tela.direitos().darCargosA(membro) && el('span', { class: 'pessoa-acoes' }, tirar),
+    );
+  }
+  function desenhar(): void {
+    adicionar.hidden = !pode();
+    const comEle = tela.detalhe().membros.filter(({ cargos }) => cargos.includes(cargo().id));
+    const ninguem = pode() ? 'Ninguém tem este cargo ainda. Clique em "Adicionar membros".' : 'Ninguém tem este cargo.';
+    refazer(
+      lista,
+      comEle.length > 0
+        ? comEle.filter((membro) => nomeDe(membro).includes(procurado)).map(desenharLinha)
+        : [el('p', { class: 'dica' }, ninguem)],
+    );
+  }
+  desenhar();
+  return desenhar;
+};
+
+/** Dá o cargo a várias pessoas de uma vez. */
+function adicionarMembros({ tela, cargo }: Edicao): void {
+  const { id, nome } = cargo();
+  const { darCargosA } = tela.direitos();
+  const escolhidos = new Set<string>();
+  const linhas = tela
+    .detalhe()
+    .membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro))
+    .map((membro) => {
+      const marca = el('input', { type: 'checkbox' });
+      const linha = el(
+        'label',
+        { class: 'pessoa' },
+        tela.nucleo.avatar(membro, 'avatar avatar-p'),
+        textoDe(membro, false),
+        marca,
+      );
+      marca.addEventListener('change', () => {
+        linha.classList.toggle('marcado', marca.checked);
+        if (marca.checked) escolhidos.add(membro.id);
+        else escolhidos.delete(membro.id);
+      });
+      return { nome: nomeDe(membro), linha };
+    });
+  const lista = el('div', { class: 'lista-fixa' });
+  function mostrar(procurado: string): void {
+    const achadas = linhas.filter((linha) => linha.nome.includes(procurado)).map(({ linha }) => linha);
+    const ninguem = linhas.length > 0 ? 'Ninguém com esse nome.' : 'Todo mundo que você pode mexer já tem este cargo.';
+    lista.replaceChildren(...(achadas.length > 0 ? achadas : [el('p', { class: 'dica' }, ninguem)]));
+  }
+  mostrar('');
+  abrirFormulario({
+    titulo: 'Adicionar membros',
+    sub: `Escolha quem vai ganhar o cargo ${nome}.`,
+    campos: [busca('Procurar membros', (texto) => mostrar(texto.toLowerCase())), lista],
+    botao: 'Adicionar',
+    async aoSalvar() {
+      for (const membroId of escolhidos) {
+        const aindaEsta = tela.detalhe().membros.some((membro) => membro.id === membroId);
+        // Uma recusa já foi dita, e não impede os seguintes.
+        if (aindaEsta) await darCargo(tela, membroId, id, true);
+      }
+      return true;
+    },
+  });
+}

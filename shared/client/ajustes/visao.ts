@@ -1,0 +1,84 @@
+import { iniciaisDe } from '../../regras/texto.ts';
+import { el } from '../dom.ts';
+import { srcAutenticado } from '../imagens.ts';
+import { campoTexto } from '../ui/index.ts';
+import { enderecoDaImagem, trocarImagemDaSala } from './imagem.ts';
+import { cabeca } from './pecas.ts';
+import type { Secao } from './secao.ts';
+
+const NOME_MAX = 60;
+
+/** O rosto da sala: a imagem e o nome. */
+export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos, ...tela }) => {
+  const { pedir, tentar, aviso, plataforma } = nucleo;
+  const trocar = () => trocarImagemDaSala(nucleo, detalhe().sala);
+  const [titulo = '', soOlhar = ''] = cabeca(
+    'Visão geral',
+    'Só o dono e os administradores da sala mudam estas informações.',
+  );
+  const imagem = el('button', { type: 'button', class: 'aj-imagem', onclick: trocar });
+  const enviar = el(
+    'div',
+    {},
+    el(
+      'p',
+      { class: 'dica' },
+      'Recomendamos uma imagem quadrada de pelo menos 512×512. Ela aparece na barra de salas.',
+    ),
+    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: trocar }, 'Enviar imagem'),
+  );
+  const { campo, input } = campoTexto('Nome da sala', '', undefined, NOME_MAX);
+  conteudo.append(titulo, soOlhar, el('div', { class: 'aj-sala' }, imagem, enviar), campo);
+
+  let pintada = '';
+  function pintarImagem(pode: boolean): void {
+    const { sala } = detalhe();
+    const endereco = enderecoDaImagem(nucleo, sala);
+    const nova = JSON.stringify([sala.nome, sala.cor, endereco, pode]);
+    if (nova === pintada) return;
+    pintada = nova;
+    const letras = iniciaisDe(sala.nome, 3);
+    const foto = el('img', { alt: '', onerror: () => foto.replaceWith(letras) });
+    if (endereco) srcAutenticado(foto, endereco, plataforma.token() ?? undefined, { cache: true });
+    imagem.style.setProperty('--avatar-cor', sala.cor);
+    imagem.title = pode ? 'Alterar imagem' : '';
+    imagem.ariaLabel = pode ? 'Alterar imagem' : 'Imagem da sala';
+    imagem.disabled = !pode;
+    imagem.replaceChildren(endereco ? foto : letras);
+    if (pode) imagem.append(el('span', {}, 'ALTERAR', el('br'), 'IMAGEM'));
+  }
+
+  /** O nome que se pôs no campo: só quem o mudou tem algo seu ali. */
+  let posto = '';
+  function porNome(): void {
+    posto = detalhe().sala.nome;
+    input.value = posto;
+  }
+  tela.usarRascunho({
+    sujo: () => direitos().editarSala && input.value.trim() !== detalhe().sala.nome,
+    redefinir: porNome,
+    async salvar() {
+      const enviado = input.value;
+      const resposta = await tentar(pedir('PATCH', `/salas/${salaId}`, { nome: enviado.trim() }));
+      if (!resposta) return;
+      aviso('Nome da sala salvo.');
+      tela.mudarSala({ sala: resposta.sala });
+      // O que se escreveu depois de enviar continua por salvar.
+      if (input.value === enviado) porNome();
+    },
+  });
+  input.addEventListener('input', tela.pintarBarra);
+
+  function acompanhar(): void {
+    const pode = direitos().editarSala;
+    if (soOlhar instanceof HTMLElement) soOlhar.hidden = pode;
+    enviar.hidden = !pode;
+    input.disabled = !pode;
+    pintarImagem(pode);
+    const semMexer = input.value.trim() === posto && detalhe().sala.nome !== posto;
+    if (semMexer || !pode) porNome();
+  }
+  porNome();
+  acompanhar();
+  return acompanhar;
+};

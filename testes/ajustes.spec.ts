@@ -1,0 +1,280 @@
+import { type Browser, expect, type Page, test } from '@playwright/test';
+import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
+import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+
+let servidor: ServidorDeTeste;
+test.beforeAll(async () => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100' });
+});
+test.afterAll(() => servidor.parar());
+
+interface Participante {
+  page: Page;
+  id: string;
+}
+
+/** Uma sala da Ana com mais gente, cada um no seu navegador e com a sala aberta. */
+async function reunir(browser: Browser, nomes: string[]) {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const convite = (await criarSala(ana, 'Estudos')).split('/').at(-1);
+  const salaId = new URL(ana.url()).searchParams.get('sala') ?? '';
+  const outros: Participante[] = [];
+  for (const nome of nomes) {
+    const page = await abrirPessoa(browser, servidor.url, nome);
+    await pedirComo(page, 'POST', `/convites/${convite}/aceitar`);
+    const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
+    await page.goto(`${servidor.url}/app?sala=${salaId}`);
+    outros.push({ page, id: usuario.id });
+  }
+  async function criarCargo(dados: { nome: string; permissoes?: number; cor?: string }, ...quem: Participante[]) {
+    const { cargo } = await pedirComo<{ cargo: { id: string } }>(ana, 'POST', `/salas/${salaId}/cargos`, dados);
+    for (const { id } of quem) {
+      await pedirComo(ana, 'POST', `/salas/${salaId}/membros/${id}/cargos`, { cargoId: cargo.id, sim: true });
+    }
+    return cargo.id;
+  }
+  return { ana, salaId, outros, criarCargo };
+}
+
+async function abrirMenu(page: Page): Promise<string[]> {
+  await page.locator('#titulo-sala').click();
+  return page.getByRole('menuitem').allTextContents();
+}
+
+async function configurar(page: Page, secao: string) {
+  await abrirMenu(page);
+  await page.getByRole('menuitem', { name: 'Configurações da sala' }).click();
+  const ajustes = page.getByRole('dialog', { name: 'Configurações da sala' });
+  await ajustes.getByRole('button', { name: secao, exact: true }).click();
+  return ajustes;
+}
+
+const canais = (page: Page) => page.getByRole('complementary', { name: 'Canais' });
+
+test('a dona monta um canto da sala só para um cargo, e ele vale no navegador dos outros', async ({ browser }) => {
+  const { ana, outros } = await reunir(browser, ['Bia', 'Caio']);
+  const [bia, caio] = outros.map(({ page }) => page);
+  if (!bia || !caio) throw new Error('faltou gente');
+  expect(await abrirMenu(caio)).toEqual(['Convidar pessoas', 'Editar meu perfil na sala', 'Sair da sala']);
+  await caio.keyboard.press('Escape');
+
+  // Um cargo novo, com nome, cor e alguém.
+  const ajustes = await configurar(ana, 'Cargos');
+  await ajustes.getByRole('button', { name: 'Criar cargo' }).click();
+  await ajustes.getByLabel('Nome do cargo').fill('Monitoria');
+  await ajustes.getByRole('button', { name: '#3498db' }).click();
+  await ajustes.getByLabel('Mostrar separado').click();
+  await ajustes.getByRole('button', { name: 'Salvar alterações' }).click();
+  await expect(ana.getByText('Cargo salvo.')).toBeVisible();
+  await ajustes.getByRole('button', { name: 'Membros (0)' }).click();
+  await ajustes.getByRole('button', { name: 'Adicionar membros' }).click();
+  await ana.getByRole('checkbox', { name: 'Bia' }).check();
+  await ana.getByRole('button', { name: 'Adicionar', exact: true }).click();
+  await expect(ajustes.getByRole('button', { name: 'Membros (1)' })).toBeVisible();
+  await expect(caio.getByText('Monitoria — 1')).toBeVisible();
+  await ana.keyboard.press('Escape');
+
+  // Um canal que só ele vê, criado dentro de uma categoria.
+  await abrirMenu(ana);
+  await ana.getByRole('menuitem', { name: 'Criar categoria' }).click();
+  await ana.getByLabel('Nome da categoria').fill('Provas');
+  await ana.keyboard.press('Enter');
+  await canais(caio).getByRole('button', { name: 'Provas' }).click();
+  await canais(ana).getByRole('button', { name: 'Provas' }).hover();
+  await canais(ana).getByRole('button', { name: 'Criar canal nesta categoria' }).click();
+  await expect(ana.getByRole('dialog')).toContainText('em Provas');
+  await ana.getByLabel('Nome do canal').fill('Gabaritos da Turma');
+  await ana.getByText('Permissões (opcional)').click();
+  await ana.getByRole('group', { name: 'Quem pode VER' }).getByLabel('Monitoria').check();
+  await ana.getByRole('group', { name: 'Quem pode ESCREVER' }).getByLabel('Só estes cargos').check();
+  // Outro tipo e de volta: quem vê continua escolhido, e quem escreve volta a ser todo mundo.
+  await ana.getByRole('radio', { name: 'Voz' }).check();
+  await expect(ana.getByRole('group', { name: 'Quem pode ESCREVER' })).toHaveCount(0);
+  await ana.getByRole('radio', { name: 'Texto' }).check();
+  await ana.getByRole('button', { name: 'Criar canal', exact: true }).click();
+  await expect(ana.getByRole('heading', { level: 1 })).toHaveText('gabaritos-da-turma');
+  await canais(bia).getByRole('button', { name: 'gabaritos-da-turma' }).click();
+  await expect(bia.getByLabel('Mensagem', { exact: true })).toBeEnabled();
+  await canais(caio).getByRole('button', { name: 'Provas' }).click();
+  await expect(canais(caio).getByRole('button', { name: 'gabaritos' })).toHaveCount(0);
+
+  // Sem o cargo, o canto some da tela de quem estava nele.
+  const membros = await configurar(ana, 'Membros');
+  await membros.getByText('Monitoria').hover();
+  await membros.getByRole('button', { name: 'Tirar o cargo Monitoria' }).click();
+  await expect(bia.getByRole('heading', { level: 1 })).toHaveText('geral');
+  await membros.getByRole('button', { name: 'Mais opções para Caio' }).click();
+  await ana.getByRole('menuitem', { name: 'Expulsar Caio' }).click();
+  await ana.getByRole('button', { name: 'Expulsar', exact: true }).click();
+  await expect(caio.getByRole('alert')).toHaveText('Você não faz mais parte dessa sala.');
+  await expect(membros.getByText('2 pessoas estão nesta sala.')).toBeVisible();
+});
+
+test('ninguém perde o que escreveu sem decidir, e o Esc fecha uma coisa por vez', async ({ browser }) => {
+  const { ana, criarCargo } = await reunir(browser, []);
+  await criarCargo({ nome: 'Calouros' });
+  const ajustes = await configurar(ana, 'Visão geral');
+  const [nome, barra] = [ajustes.getByLabel('Nome da sala'), ajustes.getByText('alterações que não foram salvas')];
+  await nome.fill('Estudos da noite');
+  for (const sair of [
+    () => ana.keyboard.press('Escape'),
+    () => ajustes.getByRole('button', { name: 'Fechar' }).click(),
+    () => ajustes.getByRole('button', { name: 'Cargos' }).click(),
+  ]) {
+    await sair();
+    await expect(ajustes.locator('.tremendo')).toBeVisible();
+    await expect(nome).toHaveValue('Estudos da noite');
+  }
+  await nome.fill('Estudos ');
+  await expect(barra).toBeHidden();
+  await nome.fill('E');
+  await ajustes.getByRole('button', { name: 'Salvar alterações' }).click();
+  await expect(ana.getByRole('alert')).toHaveText('Nome curto demais.');
+  await expect(nome).toHaveValue('E');
+  await nome.fill('Turma');
+  await ajustes.getByRole('button', { name: 'Salvar alterações' }).click();
+  await expect(ajustes.getByRole('heading', { name: 'Turma' })).toBeVisible();
+  await expect(barra).toBeHidden();
+
+  await ajustes.getByRole('button', { name: 'Cargos' }).click();
+  await ajustes.getByRole('button', { name: 'Mais opções' }).click();
+  await ana.keyboard.press('Escape');
+  await expect(ana.getByRole('menu')).toHaveCount(0);
+  await ajustes.getByRole('button', { name: 'Excluir sala' }).click();
+  await ana.keyboard.press('Escape');
+  await expect(ana.getByRole('heading', { name: 'Excluir "Turma"?' })).toHaveCount(0);
+  // O Tab fica na tela, mesmo depois de um diálogo em cima dela.
+  for (let vezes = 0; vezes < 20; vezes++) await ana.keyboard.press('Tab');
+  expect(await ana.evaluate(() => document.activeElement?.closest('.app'))).toBeNull();
+  await expect(ajustes).toBeVisible();
+  await ana.keyboard.press('Escape');
+  await expect(ajustes).toHaveCount(0);
+  await expect(ana.locator('#titulo-sala')).toHaveText('Turma');
+});
+
+test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro fez', async ({ browser }) => {
+  const { ana, salaId, outros, criarCargo } = await reunir(browser, ['Bia']);
+  const [bia] = outros;
+  if (!bia) throw new Error('faltou gente');
+  const [CANAIS, CARGOS, EXPULSAR] = [2, 4, 8];
+  const chefia = await criarCargo({ nome: 'Chefia', permissoes: CANAIS | CARGOS | EXPULSAR }, bia);
+  const ajudantes = await criarCargo({ nome: 'Ajudantes', permissoes: EXPULSAR });
+  const lerCargos = async () => {
+    type Detalhe = { cargos: { nome: string; cor: string | null; permissoes: number }[] };
+    const { cargos } = await pedirComo<Detalhe>(ana, 'GET', `/salas/${salaId}`);
+    return cargos.map(({ nome, cor, permissoes }) => [nome, cor, permissoes]);
+  };
+
+  // Bia escreve um nome; enquanto isso a Ana tira do cargo o direito de expulsar e lhe dá uma cor.
+  const ajustes = await configurar(bia.page, 'Cargos');
+  await ajustes.getByRole('button', { name: 'Ver cargo' }).click();
+  await expect(ajustes.getByText('Este cargo está no seu nível ou acima')).toBeVisible();
+  await ajustes.getByRole('button', { name: 'Ajudantes' }).click();
+  const nome = ajustes.getByLabel('Nome do cargo');
+  await nome.fill('Ajuda');
+  await pedirComo(ana, 'PATCH', `/cargos/${ajudantes}`, { permissoes: 0, cor: '#e91e63' });
+  await expect(ajustes.getByRole('button', { name: '#e91e63' })).toHaveAttribute('aria-pressed', 'true');
+  await expect(nome).toBeFocused();
+  await bia.page.keyboard.type('ntes');
+  await ajustes.getByRole('button', { name: 'Permissões' }).click();
+  await expect(ajustes.getByLabel('Expulsar membros')).not.toBeChecked();
+  await expect(ajustes.getByLabel('Mover membros')).toBeDisabled();
+  await ajustes.getByLabel('Gerenciar canais').click();
+  await ajustes.getByRole('button', { name: 'Salvar alterações' }).click();
+  await expect(bia.page.getByText('Cargo salvo.')).toBeVisible();
+  expect(await lerCargos()).toEqual([
+    ['Chefia', null, CANAIS | CARGOS | EXPULSAR],
+    ['Ajudantes', '#e91e63', CANAIS],
+  ]);
+
+  // Um canal que se fechou enquanto ela mudava o nome continua fechado.
+  await bia.page.keyboard.press('Escape');
+  type Novo = { canal: { id: string } };
+  const novo = { nome: 'provas', tipo: 'texto' };
+  const { canal } = await pedirComo<Novo>(ana, 'POST', `/salas/${salaId}/canais`, novo);
+  await canais(bia.page).getByRole('button', { name: 'provas' }).hover();
+  await canais(bia.page).getByRole('button', { name: 'Opções do canal' }).last().click();
+  await bia.page.getByLabel('Nome do canal').fill('gabaritos');
+  await bia.page.getByRole('group', { name: 'Quem pode ESCREVER' }).getByLabel('Chefia').check();
+  await pedirComo(ana, 'PATCH', `/canais/${canal.id}`, { permissoes: { verRestrito: true, ver: [ajudantes] } });
+  await expect(canais(bia.page).getByTitle('Canal privado')).toBeVisible();
+  await bia.page.getByRole('button', { name: 'Salvar' }).click();
+  await expect(canais(bia.page).getByRole('button', { name: 'gabaritos' })).toBeVisible();
+  type Canais = { canais: { id: string; regras: object }[] };
+  const { canais: todos } = await pedirComo<Canais>(ana, 'GET', `/salas/${salaId}/canais`);
+  expect(todos.find(({ id }) => id === canal.id)?.regras).toEqual({
+    ...{ verRestrito: true, ver: [ajudantes], acessoRestrito: false, acessar: [] },
+    ...{ escritaRestrita: true, escrever: [chefia] },
+  });
+
+  // Rebaixada no meio de uma mudança, ela só olha; sem a sala, não há mais tela.
+  await configurar(bia.page, 'Cargos');
+  await ajustes.getByRole('button', { name: 'Editar cargo' }).click();
+  await nome.fill('Outra coisa');
+  await pedirComo(ana, 'PATCH', `/cargos/${chefia}`, { permissoes: 0 });
+  await expect(ajustes.getByText('Você não tem permissão para editar cargos')).toBeVisible();
+  await expect(nome).toBeDisabled();
+  await expect(nome).toHaveValue('Ajudantes');
+  await expect(ajustes.getByText('alterações que não foram salvas')).toBeHidden();
+  await pedirComo(ana, 'DELETE', `/cargos/${ajudantes}`);
+  await expect(ajustes.getByText('Cargos — 1')).toBeVisible();
+  await pedirComo(bia.page, 'POST', '/salas', { nome: 'Outra' });
+  await bia.page.reload();
+  await configurar(bia.page, 'Cargos');
+  await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
+  await expect(bia.page.getByRole('alert')).toHaveText('Essa sala foi excluída.');
+  await expect(ajustes).toHaveCount(0);
+  await expect(bia.page.locator('#titulo-sala')).toHaveText('Outra');
+  await expect(bia.page.getByLabel('Mensagem', { exact: true })).toBeFocused();
+});
+
+test('a ordem dos cargos muda arrastando e pelo menu, um degrau por vez', async ({ browser }) => {
+  const { ana, criarCargo } = await reunir(browser, []);
+  for (const nome of ['Um', 'Dois', 'Três', 'Quatro']) await criarCargo({ nome });
+  const ajustes = await configurar(ana, 'Cargos');
+  const nomes = ajustes.locator('.cargo-nome');
+  const linha = (nome: string) => ajustes.locator('.tabela-linha', { hasText: nome });
+  await expect(nomes).toHaveText(['Um', 'Dois', 'Três', 'Quatro']);
+  const [acima, abaixo] = [
+    { x: 60, y: 5 },
+    { x: 60, y: 40 },
+  ];
+  await linha('Quatro').dragTo(linha('Um'), { targetPosition: acima });
+  // Sem esperar pela primeira mudança.
+  await linha('Um').dragTo(linha('Três'), { targetPosition: abaixo });
+  await expect(nomes).toHaveText(['Quatro', 'Dois', 'Três', 'Um']);
+  await linha('Dois').getByRole('button', { name: 'Mais opções' }).focus();
+  await ana.keyboard.press('Enter');
+  await ana.keyboard.press('Enter');
+  await expect(nomes).toHaveText(['Dois', 'Quatro', 'Três', 'Um']);
+  await ajustes.getByLabel('Procurar cargos').fill('TR');
+  await expect(nomes).toHaveText(['Quatro', 'Três']);
+});
+
+test('os convites que valem aparecem, se copiam e se revogam', async ({ browser }) => {
+  const { ana, salaId, outros, criarCargo } = await reunir(browser, ['Bia']);
+  await criarCargo({ nome: 'Calouros' });
+  await pedirComo(ana, 'POST', `/salas/${salaId}/convites`, { usosMax: 5 });
+  const ajustes = await configurar(ana, 'Convites');
+  const linhas = ajustes.locator('.tabela-linha');
+  await expect(linhas).toHaveText([/0\/5em 7 dias$/, /1em 7 dias$/]);
+  await ajustes.getByRole('button', { name: 'Convidar pessoas' }).click();
+  await expect(ana.getByLabel('Ou mande um link')).toHaveValue(/\/convite\//);
+  await ana.keyboard.press('Escape');
+  await expect(linhas).toHaveCount(3);
+  for (let restam = 3; restam > 0; restam--) {
+    await linhas.first().getByRole('button', { name: 'Revogar convite' }).click();
+    await expect(linhas).toHaveCount(restam - 1);
+  }
+  await expect(ajustes.getByText('Nenhum convite valendo')).toBeVisible();
+
+  const bia = outros[0]?.page;
+  if (!bia) throw new Error('faltou gente');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/convites`, {});
+  const daBia = await configurar(bia, 'Convites');
+  await expect(daBia.getByRole('button', { name: 'Copiar link' })).toBeVisible();
+  await expect(daBia.getByRole('button', { name: 'Revogar convite' })).toHaveCount(0);
+  await daBia.getByRole('button', { name: 'Visão geral' }).click();
+  await expect(daBia.getByLabel('Nome da sala')).toBeDisabled();
+  await expect(daBia.getByRole('button', { name: 'Enviar imagem' })).toBeHidden();
+});
