@@ -1,32 +1,57 @@
 import { type Browser, expect, type Page } from '@playwright/test';
-import { abrirPessoa } from './pessoas.ts';
+import { abrirPessoa, pedirComo } from './pessoas.ts';
 
 /** Sem nada que mexa no som: um tom puro é justamente o que o filtro de ruído tira. */
 const SEM_FILTRO = { ruido: 'desligado', sensAuto: false, sensDb: -100, eco: false, ganhoAuto: false };
 
-/** Alguém cujo microfone é um tom só dele, para se saber pelo som quem ouve quem. */
-export async function abrirComTom(browser: Browser, raiz: string, nome: string, hz: number): Promise<Page> {
-  const page = await abrirPessoa(browser, raiz, nome, '/termos');
-  await page.addInitScript(
-    ([ajustes, hz]) => {
-      if (!localStorage.getItem('quorbel.mic.v1')) localStorage.setItem('quorbel.mic.v1', ajustes);
-      navigator.mediaDevices.getUserMedia = async () => {
-        const contexto = new AudioContext();
-        const saida = contexto.createMediaStreamDestination();
-        const tom = new OscillatorNode(contexto, { frequency: hz });
-        tom.connect(new GainNode(contexto, { gain: 0.3 })).connect(saida);
-        tom.start();
-        return saida.stream;
-      };
-    },
-    [JSON.stringify(SEM_FILTRO), hz] as const,
+/** O tom de cada pessoa, em hertz: pelo som se sabe quem ouve quem. */
+const TONS = { Ana: 600, Bia: 900, Caio: 1300, Duda: 1900 } as const;
+export type Nome = keyof typeof TONS;
+
+/** Estas pessoas na mesma sala, cada uma com o seu tom no lugar do microfone. `em` leva alguém por outro endereço. */
+export async function abrirTurma<const Nomes extends readonly Nome[]>(
+  browser: Browser,
+  raiz: string,
+  nomes: Nomes,
+  em: Partial<Record<Nome, string>> = {},
+): Promise<{ [I in keyof Nomes]: Page }> {
+  const paginas = await Promise.all(
+    nomes.map(async (nome) => {
+      const page = await abrirPessoa(browser, em[nome] ?? raiz, nome, '/version');
+      await page.addInitScript(
+        ([ajustes, hz]) => {
+          if (!localStorage.getItem('quorbel.mic.v1')) localStorage.setItem('quorbel.mic.v1', ajustes);
+          navigator.mediaDevices.getUserMedia = async () => {
+            const contexto = new AudioContext();
+            const saida = contexto.createMediaStreamDestination();
+            const tom = new OscillatorNode(contexto, { frequency: hz });
+            tom.connect(new GainNode(contexto, { gain: 0.3 })).connect(saida);
+            tom.start();
+            return saida.stream;
+          };
+        },
+        [JSON.stringify(SEM_FILTRO), TONS[nome]] as const,
+      );
+      return page;
+    }),
   );
-  await page.goto(`${raiz}/app`);
-  return page;
+  const [dona, ...outras] = paginas as [Page, ...Page[]];
+  const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Turma' });
+  const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
+  await Promise.all(outras.map((outra) => pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`)));
+  await Promise.all(paginas.map((page) => page.goto(new URL(`app?sala=${sala.id}`, page.url()).href)));
+  return paginas as { [I in keyof Nomes]: Page };
 }
 
-/** Quais destes tons saem agora pelas caixas da página, com o volume e o silêncio de cada pessoa. */
-export function tonsOuvidos(page: Page, tons: readonly number[]): Promise<number[]> {
+export async function entrarNaVoz(...paginas: readonly Page[]): Promise<void> {
+  for (const page of paginas) {
+    await page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral', exact: true }).click();
+    await expect(page.locator('#voz-conta')).toHaveText(/só você|pessoas/);
+  }
+}
+
+/** De quem é o som que sai agora pelas caixas da página, com o volume e o silêncio de cada um. */
+export function quemSeOuve(page: Page): Promise<string[]> {
   return page.evaluate(async (tons) => {
     const contexto = new AudioContext({ sampleRate: 48_000 });
     const sons = [...document.querySelectorAll('audio')].filter((som) => !som.muted && som.volume > 0 && som.srcObject);
@@ -37,7 +62,7 @@ export function tonsOuvidos(page: Page, tons: readonly number[]): Promise<number
     });
     await new Promise((pronto) => setTimeout(pronto, 200));
     const niveis = new Float32Array(2048);
-    const ouvidos = tons.filter((hz) =>
+    const ouvidos = Object.entries(tons).filter(([, hz]) =>
       analisadores.some((analisador) => {
         analisador.getFloatFrequencyData(niveis);
         const perto = Math.round((hz * 4096) / 48_000);
@@ -45,9 +70,10 @@ export function tonsOuvidos(page: Page, tons: readonly number[]): Promise<number
       }),
     );
     await contexto.close();
-    return ouvidos;
-  }, tons);
+    return ouvidos.map(([nome]) => nome);
+  }, TONS);
 }
 
-export const esperarTons = (page: Page, tons: readonly number[], esperados: readonly number[], timeout = 15_000) =>
-  expect.poll(() => tonsOuvidos(page, tons), { timeout, intervals: [50] }).toEqual(esperados);
+/** Espera até a página ouvir estas pessoas, e mais ninguém. */
+export const ouve = (page: Page, nomes: readonly Nome[]): Promise<void> =>
+  expect.poll(() => quemSeOuve(page), { timeout: 30_000, intervals: [50] }).toEqual(nomes);
