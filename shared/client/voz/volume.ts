@@ -37,7 +37,7 @@ export function criarControleDeVolume(usuarioId: string, { preferencias, aoMudar
     { class: 'perfil-volume' },
     el('span', { class: 'perfil-rotulo' }, 'Volume do usuário'),
     el('div', { class: 'voz-popover-vol' }, volume, leitura),
-    el('label', { class: 'voz-popover-chk' }, silenciar, ' Silenciar só para mim'),
+    el('label', { class: 'voz-popover-chk' }, silenciar, 'Silenciar só para mim'),
   );
 }
 
@@ -49,7 +49,7 @@ export function abrirPopoverVolume(
 ): void {
   const caixa = el(
     'div',
-    { class: 'voz-popover', role: 'dialog', 'aria-label': `Volume de ${usuario}` },
+    { class: 'voz-popover voz-volume', role: 'dialog', 'aria-label': `Volume de ${usuario}` },
     el('b', {}, usuario),
     criarControleDeVolume(usuarioId, opcoes),
   );
