@@ -8,12 +8,15 @@ const SEM_FILTRO = { ruido: 'desligado', sensAuto: false, sensDb: -100, eco: fal
 const TONS = { Ana: 600, Bia: 900, Caio: 1300, Duda: 1900 } as const;
 export type Nome = keyof typeof TONS;
 
-/** Estas pessoas na mesma sala, cada uma com o seu tom no lugar do microfone. `em` leva alguém por outro endereço. */
+/** Estas pessoas na mesma sala, cada uma com o seu tom no lugar do microfone. `em` leva alguém por outro endereço do servidor. */
 export async function abrirTurma<const Nomes extends readonly Nome[]>(
   browser: Browser,
   raiz: string,
   nomes: Nomes,
-  em: Partial<Record<Nome, string>> = {},
+  {
+    em = {},
+    antesDeAbrir,
+  }: { em?: Partial<Record<Nome, string>>; antesDeAbrir?: (paginas: readonly Page[]) => Promise<unknown> } = {},
 ): Promise<{ [I in keyof Nomes]: Page }> {
   const paginas = await Promise.all(
     nomes.map(async (nome) => {
@@ -27,6 +30,15 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
             const tom = new OscillatorNode(contexto, { frequency: hz });
             tom.connect(new GainNode(contexto, { gain: 0.3 })).connect(saida);
             tom.start();
+            // Um sopro em todas as frequências, como numa voz: é por elas que se vê quem fala.
+            const sopro = new AudioBuffer({ length: 48_000, sampleRate: 48_000 });
+            sopro.copyToChannel(
+              Float32Array.from({ length: 48_000 }, () => 0.02 * (Math.random() - 0.5)),
+              0,
+            );
+            const fonte = new AudioBufferSourceNode(contexto, { buffer: sopro, loop: true });
+            fonte.connect(saida);
+            fonte.start();
             return saida.stream;
           };
         },
@@ -39,6 +51,7 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
   const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Turma' });
   const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
   await Promise.all(outras.map((outra) => pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`)));
+  await antesDeAbrir?.(paginas);
   await Promise.all(paginas.map((page) => page.goto(new URL(`app?sala=${sala.id}`, page.url()).href)));
   return paginas as { [I in keyof Nomes]: Page };
 }

@@ -26,10 +26,10 @@ export async function montarProcessador(
 ) {
   if (!contexto.audioWorklet) throw new Error('AudioWorklet indisponível');
   const pasta = new URL('audio/', document.baseURI);
-  // Nesta ordem: o processador procura o filtro quando nasce.
-  for (const programa of ['rnnoise.js', 'microfone.js']) {
-    await contexto.audioWorklet.addModule(new URL(programa, pasta).href);
-  }
+  // Em qualquer ordem: o processador só procura o filtro quando nasce.
+  await Promise.all(
+    ['rnnoise.js', 'microfone.js'].map((programa) => contexto.audioWorklet.addModule(new URL(programa, pasta).href)),
+  );
   const no = new AudioWorkletNode(contexto, PROCESSADOR, {
     numberOfInputs: 1,
     numberOfOutputs: 1,

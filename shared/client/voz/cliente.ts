@@ -1,6 +1,6 @@
 import type { ObterIce } from '../ice.ts';
 import { type AjustesDoMicrofone, mensagemDeErro } from '../microfone/ajustes.ts';
-import type { Microfone } from '../microfone/index.ts';
+import { criarMicrofone, type Microfone } from '../microfone/index.ts';
 import { aplicarSaida } from '../microfone/saida.ts';
 import type { Chamada } from '../nucleo/estado.ts';
 import type { Ligacao, RespostaDe } from '../nucleo/ligacao.ts';
@@ -94,9 +94,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     aoMudar(chamada);
   }
 
-  async function abrirMicrofone(): Promise<Microfone> {
-    const { criarMicrofone } = await import('../microfone/index.ts');
-    return criarMicrofone({
+  const abrirMicrofone = (): Promise<Microfone> =>
+    criarMicrofone({
       ajustes: ajustes(),
       aoFaltar: (falta) =>
         aviso(
@@ -104,7 +103,6 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
           falta,
         ),
     });
-  }
   function calar(): void {
     for (const trilha of microfone?.stream.getAudioTracks() ?? []) trilha.enabled = !chamada.mudo;
   }

@@ -26,7 +26,8 @@ interface Par {
   ofertando: boolean;
   tentativas: number;
   relogio: ReturnType<typeof setTimeout> | undefined;
-  criadoEm: number;
+  /** A última oferta, ou o começo. */
+  ofertouEm: number;
 }
 
 interface Abertura {
@@ -83,7 +84,7 @@ export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoP
       ofertando: false,
       tentativas: como.tentativas ?? 0,
       relogio: undefined,
-      criadoEm: Date.now(),
+      ofertouEm: Date.now(),
     };
     pares.set(id, par);
     acertarSom(id, som);
@@ -112,6 +113,7 @@ export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoP
   /** Uma oferta que falha fica para a próxima tentativa. */
   async function ofertar(id: string, par: Par, { recriar = false, iceRestart = false }): Promise<void> {
     par.ofertando = true;
+    par.ofertouEm = Date.now();
     try {
       await par.pc.setLocalDescription(await par.pc.createOffer({ iceRestart }));
       const { localDescription: sdp } = par.pc;
@@ -227,7 +229,10 @@ export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoP
     }
     // Sem ofertante nenhum, só um dos dois refaz.
     if (!par.ofertante && (eu() ?? '') > de) return;
-    if (Date.now() - par.criadoEm >= RECENTE_MS) await recriar(de, par.tentativas + 1);
+    if (Date.now() - par.ofertouEm < RECENTE_MS) return;
+    // Só o outro lado não ouve: por aqui não há o que consertar.
+    if (par.pc.connectionState === 'connected' || !par.ofertante) await recriar(de, par.tentativas + 1);
+    else await recuperar(de, par);
   }
 
   async function tratar(de: string, sinal: SinalDeVoz): Promise<void> {

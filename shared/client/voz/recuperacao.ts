@@ -1,6 +1,6 @@
 /** Uma conexão nova que não se ligou até aqui ganha uma tentativa. */
 export const PRAZO_CONECTAR_MS = 15_000;
-/** Uma conexão recém-feita não se refaz a pedido: a oferta dela está a caminho. */
+/** Quem acabou de ofertar não mexe na conexão a pedido: a oferta está a caminho. */
 export const RECENTE_MS = 5000;
 /** Muitas quedas curtas passam sozinhas. */
 const ESPERA_QUEDA_MS = 4000;
