@@ -17,7 +17,10 @@ const navegador = await chromium.launch({
 
 /** Pessoas na mesma sala, fora da voz. Cada página guarda o que abre, para se contar o que ficou aberto. */
 async function abrirSala(quantas: number): Promise<Page[]> {
-  const nomes = Array.from({ length: quantas }, (_, i) => `Voz${quantas === 2 ? 'Dupla' : 'Roda'}${String.fromCharCode(65 + i)}`);
+  const nomes = Array.from(
+    { length: quantas },
+    (_, i) => `Voz${quantas === 2 ? 'Dupla' : 'Roda'}${String.fromCharCode(65 + i)}`,
+  );
   const pessoas: Page[] = [];
   for (const nome of nomes) pessoas.push(await abrirPessoa(navegador, servidor.url, nome, '/version'));
   const [dona, ...outras] = pessoas as [Page, ...Page[]];

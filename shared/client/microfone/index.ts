@@ -19,6 +19,9 @@ const semFalhar = (desligar: () => void) => {
   }
 };
 
+const iguais = (um: MediaTrackConstraints, outro: MediaTrackConstraints): boolean =>
+  JSON.stringify(um) === JSON.stringify(outro);
+
 function abrirContexto(): AudioContext {
   try {
     // A taxa do filtro e da chamada: nada muda de taxa no caminho.
@@ -50,21 +53,25 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
   let processador: Processador | null = null;
   let volume: GainNode | null = null;
   let semProcessador: string | null = null;
-  try {
-    processador = await montarProcessador(contexto, ajustes, {
-      aoNivel: (nivel) => aoNivel(nivel),
-      // Com o filtro da IA ligado, o do navegador precisa sair.
-      aoAtrasar: () => recapturar().catch(() => {}),
-    });
-    semGraves.connect(processador.no).connect(saida);
-  } catch (erro) {
-    semProcessador = erro instanceof Error ? erro.message : String(erro);
-    volume = new GainNode(contexto, { gain: ajustes.volumeEntrada });
-    semGraves.connect(volume).connect(saida);
-  }
-
   const erroIa = () => (processador ? processador.erroIa() : semProcessador);
   const pedidoDe = (destes: AjustesDoMicrofone) => restricoes(destes, destes.ruido === 'ia' && erroIa() === null);
+
+  async function montar(): Promise<void> {
+    try {
+      processador = await montarProcessador(contexto, ajustes, {
+        aoNivel: (nivel) => aoNivel(nivel),
+        // Com o filtro da IA ligado, o do navegador precisa sair.
+        aoAtrasar: () => recapturar().catch(() => {}),
+      });
+      if (parado) processador.fechar();
+      else semGraves.connect(processador.no).connect(saida);
+    } catch (erro) {
+      semProcessador = erro instanceof Error ? erro.message : String(erro);
+      if (parado) return;
+      volume = new GainNode(contexto, { gain: ajustes.volumeEntrada });
+      semGraves.connect(volume).connect(saida);
+    }
+  }
 
   function avisarFalta(agora: boolean): void {
     if (falta === agora || parado) return;
@@ -116,7 +123,10 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
   }
 
   try {
-    await recapturar();
+    // Os dois juntos, contando com o filtro da IA; se ele não vier, captura-se de novo com o do navegador.
+    const contandoComIa = pedidoDe(ajustes);
+    await Promise.all([recapturar(), montar()]);
+    if (!iguais(pedidoDe(ajustes), contandoComIa)) await recapturar();
   } catch (erro) {
     parar();
     throw erro;
@@ -131,11 +141,11 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
     /** Vale na hora. Rejeita quando o aparelho novo não abre; o anterior continua. */
     async definir(novos: Partial<AjustesDoMicrofone>): Promise<void> {
       if (parado) return;
-      const antes = JSON.stringify(pedidoDe(ajustes));
+      const antes = pedidoDe(ajustes);
       ajustes = normalizar({ ...ajustes, ...novos });
       processador?.definir(ajustes);
       if (volume) volume.gain.value = ajustes.volumeEntrada;
-      if (JSON.stringify(pedidoDe(ajustes)) !== antes) await recapturar();
+      if (!iguais(pedidoDe(ajustes), antes)) await recapturar();
     },
     parar,
   };

@@ -147,6 +147,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     if (chamada.canalId || chamada.entrandoEm) sair();
     const esta = ++vez;
     mudar({ entrandoEm: canalId });
+    // Para a lista já estar aqui quando a primeira conexão precisar dela.
+    opcoes.obterIce();
     let semMicrofone: string | undefined;
     const aberto = await abrirMicrofone().catch((erro) => {
       semMicrofone = mensagemDeErro(erro);

@@ -21,11 +21,13 @@ const LETRAS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/
 
 /** O fio de áudio não tem `atob`. */
 export function lerBase64(texto: string): Uint8Array<ArrayBuffer> {
-  const valores = Array.from(texto, (letra) => LETRAS.indexOf(letra)).filter((valor) => valor >= 0);
-  const bytes = new Uint8Array(Math.floor((valores.length * 3) / 4));
-  for (let de = 0, para = 0; de < valores.length; de += 4) {
-    const [a = 0, b = 0, c = 0, d = 0] = valores.slice(de, de + 4);
-    const grupo = (a << 18) | (b << 12) | (c << 6) | d;
+  const valores = new Uint8Array(128);
+  for (let i = 0; i < LETRAS.length; i++) valores[LETRAS.charCodeAt(i)] = i;
+  const letras = texto.replace(/=+$/, '');
+  const bytes = new Uint8Array(Math.floor((letras.length * 3) / 4));
+  const valor = (i: number) => valores[letras.charCodeAt(i)] ?? 0;
+  for (let de = 0, para = 0; de < letras.length; de += 4) {
+    const grupo = (valor(de) << 18) | (valor(de + 1) << 12) | (valor(de + 2) << 6) | valor(de + 3);
     // Escrever além do fim não faz nada.
     bytes[para++] = grupo >> 16;
     bytes[para++] = grupo >> 8;
