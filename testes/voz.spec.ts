@@ -129,7 +129,7 @@ test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de 
 
   await page.getByRole('button', { name: 'Voz e áudio' }).click();
   await expect(page.getByText('✓ IA ativa no seu microfone.')).toBeVisible();
-  await page.getByLabel('Padrão', { exact: false }).check();
+  await page.getByRole('radio', { name: /^Padrão/ }).check();
   // Na hora, no microfone do painel e no da chamada.
   await expect.poll(() => fazer('teste.filtros.slice(-3)')).toEqual([false, true, true]);
   await page.getByRole('button', { name: 'Pronto' }).click();
