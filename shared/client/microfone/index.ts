@@ -63,6 +63,8 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
         // Com o filtro da IA ligado, o do navegador precisa sair.
         aoAtrasar: () => recapturar().catch(() => {}),
       });
+      // O que mudou enquanto ele vinha.
+      processador.definir(ajustes);
       if (parado) processador.fechar();
       else semGraves.connect(processador.no).connect(saida);
     } catch (erro) {
@@ -122,11 +124,13 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
     contexto.close().catch(() => {});
   }
 
+  // A captura conta com o filtro da IA; se ele não vier, faz-se outra com o do navegador.
+  const contandoComIa = pedidoDe(ajustes);
+  const montado = montar()
+    .then(() => (iguais(pedidoDe(ajustes), contandoComIa) ? undefined : recapturar()))
+    .catch(() => {});
   try {
-    // Os dois juntos, contando com o filtro da IA; se ele não vier, captura-se de novo com o do navegador.
-    const contandoComIa = pedidoDe(ajustes);
-    await Promise.all([recapturar(), montar()]);
-    if (!iguais(pedidoDe(ajustes), contandoComIa)) await recapturar();
+    await recapturar();
   } catch (erro) {
     parar();
     throw erro;
@@ -136,6 +140,8 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
   return {
     /** A voz como os outros a ouvem, numa trilha só. */
     stream: saida.stream,
+    /** O processador está no caminho, e a voz sai. Quem entra numa chamada não espera por isto. */
+    montado,
     /** Por que a IA não tira o ruído deste microfone; nada quando ela tira. */
     erroIa,
     /** Vale na hora. Rejeita quando o aparelho novo não abre; o anterior continua. */

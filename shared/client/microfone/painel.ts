@@ -175,6 +175,7 @@ function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoM
         daSensibilidade.mostrar(nivel);
       },
     });
+    await aberto.montado;
     if (fechado) {
       aberto.parar();
       return;
