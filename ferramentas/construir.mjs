@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { acabarPecas } from './pecas.mjs';
 
 export const RAIZ = dirname(dirname(fileURLToPath(import.meta.url)));
 const PUBLICO = join(RAIZ, 'public');
@@ -32,13 +33,23 @@ const SERVIDOR = {
   sourcemap: true,
 };
 
-const paginas = (sourcemap) => ({
+/** O nome de cada peça muda com o conteúdo: uma página antiga nunca recebe o código de outra versão. */
+const paginas = ({ desenvolvendo }) => ({
   ...COMUM,
-  sourcemap,
+  sourcemap: desenvolvendo,
   entryPoints: entradasDasPaginas(),
   outbase: 'public',
   outdir: 'dist/web',
+  entryNames: '[dir]/[name]-[hash]',
   chunkNames: 'shared/client/[name]-[hash]',
+  metafile: true,
+  plugins: [
+    acabarPecas({
+      pasta: join(RAIZ, 'dist', 'web'),
+      lista: join(RAIZ, 'dist', 'pecas.json'),
+      comprimir: !desenvolvendo,
+    }),
+  ],
   splitting: true,
   format: 'esm',
   platform: 'browser',
@@ -64,7 +75,7 @@ const AUDIO = {
 /** Constrói servidor e páginas em `dist/`; `aoMudar` liga a vigia e é chamada depois de cada nova construção. */
 export async function construir({ aoMudar } = {}) {
   const esbuild = await import('esbuild');
-  const opcoes = [SERVIDOR, AUDIO, paginas(Boolean(aoMudar))];
+  const opcoes = [SERVIDOR, AUDIO, paginas({ desenvolvendo: Boolean(aoMudar) })];
   if (!aoMudar) return Promise.all(opcoes.map((opcao) => esbuild.build(opcao)));
 
   const aviso = {
@@ -75,7 +86,11 @@ export async function construir({ aoMudar } = {}) {
       });
     },
   };
-  return Promise.all(opcoes.map(async (opcao) => (await esbuild.context({ ...opcao, plugins: [aviso] })).watch()));
+  return Promise.all(
+    opcoes.map(async (opcao) =>
+      (await esbuild.context({ ...opcao, plugins: [...(opcao.plugins ?? []), aviso] })).watch(),
+    ),
+  );
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await construir();

@@ -13,6 +13,8 @@ export interface GanchosDeTempoReal {
   /** A todas as conexões de uma conta, ou de várias. */
   aoUsuario<Nome extends NomeDeAnuncio>(quem: string | readonly string[], evento: Nome, dados: Anuncios[Nome]): void;
   aoTodos<Nome extends NomeDeAnuncio>(evento: Nome, dados: Anuncios[Nome]): void;
+  /** Até onde estas salas estão contadas no que a API responde agora. */
+  marcaDe(salaIds: readonly string[]): string;
   statusVisivel(usuarioId: string): StatusDePresenca;
   /** O mesmo, para muita gente de uma vez. */
   verAgora(): (usuarioId: string) => StatusDePresenca;

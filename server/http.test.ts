@@ -1,5 +1,8 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { gunzipSync } from 'node:zlib';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { io } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
@@ -83,13 +86,54 @@ test('a página que troca a senha não fica em cache nem conta de onde veio', as
   expect((await pedirCru('/entrar', conhecida)).status).toBe(304);
 });
 
-test('texto sai comprimido, mas um pedaço de arquivo sai como é', async () => {
-  const gzip = { 'accept-encoding': 'gzip' };
-  const inteira = await pedirCru('/css/entrada.css', gzip);
-  expect(inteira.headers['content-encoding']).toBe('gzip');
-  const pedaco = await pedirCru('/css/entrada.css', { ...gzip, range: 'bytes=10-2009' });
+/** Os códigos e estilos que uma página pede, com os nomes de agora. */
+const pecasDe = async (pagina: string) =>
+  [...(await pedir(pagina)).texto.matchAll(/(?:href|src)="((?:css|js|shared)\/[^"]+)"/g)].map(([, nome]) => `/${nome}`);
+
+test('uma peça sai comprimida como quem pede aceita, vale para sempre, e um pedaço dela sai como é', async () => {
+  const [folha = '', ...codigos] = await pecasDe('/entrar');
+  expect(folha).toMatch(/^\/css\/entrada-/);
+  const inteira = await pedirCru(folha, { 'accept-encoding': 'gzip' });
+  const texto = gunzipSync(inteira.corpo);
+  expect(inteira.headers).toMatchObject({
+    'content-encoding': 'gzip',
+    'content-type': 'text/css; charset=utf-8',
+    'cache-control': 'public, max-age=31536000, immutable',
+    vary: 'Accept-Encoding',
+  });
+  const menor = await pedirCru(folha, { 'accept-encoding': 'gzip, deflate, br, zstd' });
+  expect(menor.headers['content-encoding']).toBe('br');
+  expect(brotliDecompressSync(menor.corpo)).toEqual(texto);
+  expect((await pedirCru(folha)).corpo).toEqual(texto);
+  const pedaco = await pedirCru(folha, { 'accept-encoding': 'gzip', range: 'bytes=10-2009' });
   expect([pedaco.status, pedaco.headers['content-encoding']]).toEqual([206, undefined]);
-  expect(pedaco.corpo).toEqual(gunzipSync(inteira.corpo).subarray(10, 2010));
+  expect(pedaco.corpo).toEqual(texto.subarray(10, 2010));
+
+  // O que um código importa já está na página, e nada mais.
+  const importados = new Set<string>();
+  for (const codigo of codigos) {
+    const { texto: fonte } = await pedir(codigo);
+    for (const [, de = ''] of fonte.matchAll(/(?:from|import)"(\.[^"]+)"/g)) {
+      importados.add(new URL(de, servidor.url + codigo).pathname);
+    }
+  }
+  expect(new Set(codigos.filter((codigo) => codigo.startsWith('/shared/')))).toEqual(importados);
+});
+
+test('uma página de uma versão antiga ainda acha as peças dela depois da troca', async () => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-versoes-'));
+  const antiga = join(pasta, 'paginas', 'js', 'app-ANTIGA00.js');
+  const vencida = join(pasta, 'paginas', 'js', 'app-VENCIDA0.js');
+  mkdirSync(dirname(antiga), { recursive: true });
+  for (const caminho of [antiga, vencida]) writeFileSync(caminho, 'antes()');
+  utimesSync(vencida, 0, 0);
+  const novo = await subirServidor({ DB_PATH: join(pasta, 'q.db') });
+  const status = async (caminho: string) => (await fetch(novo.url + caminho)).status;
+  expect([await status('/js/app-ANTIGA00.js'), await status('/js/app-VENCIDA0.js')]).toEqual([200, 404]);
+  // E as desta esperam pela próxima.
+  for (const peca of await pecasDe('/app')) expect(existsSync(join(pasta, 'paginas', peca)), peca).toBe(true);
+  await novo.parar();
+  rmSync(pasta, { recursive: true });
 });
 
 test('um corpo que os leitores recusam responde "Erro interno.", e o log não o repete', async () => {

@@ -81,7 +81,7 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   });
   app.use(comPrefixo('/api'), api);
 
-  const paginas = criarPaginas(config);
+  const paginas = criarPaginas(config, log);
   app.use(paginas.rotas);
   app.use(criarInstaladores({ estatisticas, log }));
 

@@ -3,13 +3,13 @@ import { join, posix } from 'node:path';
 import express, { type Request, type Response, Router } from 'express';
 import type { Configuracao } from '../shared/config.ts';
 import { escapar } from '../shared/correio/modelos.ts';
+import type { Log } from '../shared/log.ts';
 import { haInstalador } from './instalador.ts';
+import { comPecas, criarPecas } from './pecas.ts';
 import { POLITICA_DAS_PAGINAS } from './politica.ts';
 import { RAIZ } from './raiz.ts';
 
 const PUBLICO = join(RAIZ, 'public');
-/** O código e os estilos construídos, nos endereços em que as páginas os pedem. */
-const CONSTRUIDO = join(RAIZ, 'dist', 'web');
 
 /** Cada endereço com a sua página. As de entrada são uma só, que escolhe o modo pelo endereço. */
 const PAGINAS = {
@@ -24,16 +24,6 @@ const PAGINAS = {
 } as const;
 /** Sem ler o código: quem o lê é a página, e um código que nem se decodifica é um convite que não vale. */
 const CONVITE = /^\/convite\/[^/]*$/i;
-
-const SEM_CACHE_LONGO = /\.(html|js|css|map)$/i;
-
-/** Páginas e códigos não têm versão no nome: um cache longo misturaria velhos e novos depois de uma troca. */
-function comCache(res: Response, caminho: string): void {
-  res.setHeader('Cache-Control', SEM_CACHE_LONGO.test(caminho) ? 'no-cache' : 'public, max-age=86400');
-}
-
-const arquivos = (pasta: string) =>
-  express.static(pasta, { index: false, redirect: false, cacheControl: false, setHeaders: comCache });
 
 /**
  * O que em `public/` só sai depois de preparado: as páginas, que têm textos a preencher, e as fontes de códigos e
@@ -56,7 +46,8 @@ function baseDe({ path }: Request): string {
   return profundidade > 0 ? `<base href="${'../'.repeat(profundidade)}">` : '';
 }
 
-export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
+export function criarPaginas(config: Configuracao, log: Log) {
+  const { contatoEmail, responsavel } = config;
   const textos = {
     '{{responsavel}}': responsavel || 'o operador deste servidor',
     '{{contato}}': contatoEmail || 'o contato divulgado pelo operador',
@@ -68,7 +59,7 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
 
   function enviar(req: Request, res: Response, pagina: string): void {
     const caminho = join(PUBLICO, `${pagina}.html`);
-    let html = readFileSync(caminho, 'utf8').replace('<head>', `<head>${baseDe(req)}`);
+    let html = comPecas(readFileSync(caminho, 'utf8')).replace('<head>', `<head>${baseDe(req)}`);
     for (const [marca, texto] of Object.entries(textos)) html = html.replaceAll(marca, () => escapar(texto));
     if (!res.hasHeader('Cache-Control')) res.setHeader('Cache-Control', 'no-cache');
     res.setHeader('Content-Security-Policy', POLITICA_DAS_PAGINAS);
@@ -93,8 +84,8 @@ export function criarPaginas({ contatoEmail, responsavel }: Configuracao) {
   for (const pagina of new Set([...Object.values(PAGINAS), 'convite'])) {
     rotas.get(`/${pagina}.html`, (req, res) => enviar(req, res, pagina));
   }
-  rotas.use(arquivos(CONSTRUIDO));
+  rotas.use(criarPecas(config, log));
   rotas.use((req, _res, seguir) => (naoSaiCru(req.path) ? seguir('router') : seguir()));
-  rotas.use(arquivos(PUBLICO));
+  rotas.use(express.static(PUBLICO, { index: false, redirect: false, maxAge: '1d' }));
   return { rotas, enviar };
 }

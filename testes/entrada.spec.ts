@@ -272,13 +272,13 @@ test('uma saída por concluir nunca tira quem entrou depois', async ({ browser }
 });
 
 test('o segredo do link sai do endereço mesmo que o resto da página não carregue', async ({ page }) => {
-  await page.route('**/js/redefinir-senha.js', (rota) => rota.abort());
+  await page.route('**/js/redefinir-senha-*.js', (rota) => rota.abort());
   await page.goto(`${servidor.url}/redefinir-senha#token=segredo`);
   await expect(page).toHaveURL(`${servidor.url}/redefinir-senha`);
 });
 
 test('antes do código da página, a senha não vai para o endereço', async ({ page }) => {
-  await page.route('**/js/entrar.js', (rota) => rota.abort());
+  await page.route('**/js/entrar-*.js', (rota) => rota.abort());
   await page.goto(`${servidor.url}/entrar`);
   await page.getByLabel('Senha').fill('segredo bom');
   const enviado = page.waitForRequest((pedido) => pedido.isNavigationRequest());

@@ -8,6 +8,7 @@ export function ligacaoDeTeste() {
   const anotar = (nome: string, dados: unknown) => pedidos.push([nome, dados]);
   const ligacao = {
     conectada: () => true,
+    abrindo: () => null,
     contar: anotar,
     async perguntar(nome: string, dados: unknown) {
       anotar(nome, dados);

@@ -110,7 +110,8 @@ test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {
   await respostas.nth(0).fill('Pizza');
   await respostas.nth(1).fill('Esfiha');
   await ana.getByRole('button', { name: 'Publicar' }).click();
-  await bia.getByTitle('Votar em "Esfiha"').click();
+  // Quem clica duas vezes em tudo também vota.
+  await bia.getByTitle('Votar em "Esfiha"').dblclick();
   await expect(ana.locator('.enquete-opcao', { hasText: 'Esfiha' })).toContainText('1 · 100%');
   await expect(ana.locator('.enquete-rodape')).toHaveText('1 voto · Termina em 24 h');
 

@@ -9,7 +9,7 @@ import { medir } from './quadro.ts';
 const MB = 1024 ** 2;
 const TAMANHO = 200 * MB;
 
-const servidor = await subirServidor({ CHAT_BURST: '100000', CHAT_PER_SEC: '100000' });
+const servidor = await subirServidor({ CHAT_BURST: '100000', EVENTOS_BURST: '100000' });
 
 /** Um pedido que não guarda nada do arquivo deste lado; a resposta é o texto dela, ou quantos bytes vieram. */
 function pedir(metodo: string, caminho: string, corpo: Readable, cabecalhos: Record<string, string | number>) {

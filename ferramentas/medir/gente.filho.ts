@@ -1,6 +1,7 @@
 import { Agent, get } from 'node:http';
 import type { Socket } from 'socket.io-client';
 import { abrirSocket } from '../../testes/tempo-real.ts';
+import { lerComoPagina } from './gente.ts';
 
 /** Uma parte das páginas que falam com o servidor medido: todas num processo só seriam mais lentas do que ele. */
 export interface Pessoa {
@@ -47,6 +48,7 @@ async function voltar(porta: number, pessoa: Pessoa): Promise<void> {
 let leitura: Leitura = { demoras: [], bytes: 0 };
 async function ler(porta: number, pessoa: Pessoa): Promise<void> {
   const socket = await entrar(porta, pessoa);
+  lerComoPagina(socket);
   socket.on('chat:mensagem', ({ mensagem }) => leitura.demoras.push(Date.now() - Number(mensagem.texto)));
   socket.io.engine.on('packet', ({ data }) => {
     leitura.bytes += data?.length ?? 0;

@@ -1,11 +1,24 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
+import type { Socket } from 'socket.io-client';
+import { criarLeitura } from '../../shared/client/chat/leitura.ts';
 import type { Leitura, Pedido, Pessoa } from './gente.filho.ts';
 
 const PROCESSOS = 4;
 
 export const responder = <T>(filho: ChildProcess): Promise<T> =>
   new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));
+
+/** Conta o que lê como uma página aberta e à vista conta. */
+export function lerComoPagina(socket: Socket): void {
+  const { leu } = criarLeitura({
+    conectada: () => socket.connected,
+    contar: (nome, dados) => {
+      socket.emit(nome as string, dados);
+    },
+  });
+  socket.on('chat:mensagem', ({ mensagem }) => leu(mensagem));
+}
 
 /** Pessoas em páginas de mentira, repartidas por alguns processos. */
 export function chamarGente(porta: number, pessoas: readonly Pessoa[]) {

@@ -14,6 +14,11 @@ if (desconhecida !== undefined) {
   process.exit(1);
 }
 
+// O que se mede é o que está escrito agora.
+const construcao = spawnSync(process.execPath, [join(import.meta.dirname, '..', 'construir.mjs')], {
+  stdio: 'inherit',
+});
+if (construcao.status !== 0) process.exit(1);
 for (const nome of pedidas.length > 0 ? pedidas : todas) {
   // Um processo para cada arquivo: o que um aqueceu ou encheu não pesa no seguinte.
   const argumentos = [...process.execArgv, join(import.meta.dirname, `${nome}.medida.ts`)];

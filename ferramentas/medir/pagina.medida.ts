@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { chromium, type Page } from '@playwright/test';
@@ -6,12 +6,15 @@ import { abrirPessoa, criarSala, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { medir } from './quadro.ts';
 
-const WEB = join(import.meta.dirname, '..', '..', 'dist', 'web');
+const DIST = join(import.meta.dirname, '..', '..', 'dist');
+const pecas = JSON.parse(readFileSync(join(DIST, 'pecas.json'), 'utf8')) as Record<string, { nome: string }>;
 const KB = 1024;
+
+const construida = (pedida: string) => join(DIST, 'web', pecas[pedida]?.nome ?? pedida);
 
 /** Um arquivo da página e tudo o que ele traz, comprimidos como saem do servidor. */
 function pesoDe(arquivo: string, vistos = new Set<string>()): number {
-  if (vistos.has(arquivo) || !existsSync(arquivo)) return 0;
+  if (vistos.has(arquivo)) return 0;
   vistos.add(arquivo);
   const conteudo = readFileSync(arquivo, 'utf8');
   const trazidos = [...conteudo.matchAll(/(?:from|import)\s*"(\.[^"]+)"/g)].map(([, caminho = '']) => caminho);
@@ -24,16 +27,16 @@ await medir({
   nome: 'código da página do aplicativo, comprimido',
   teto: 130,
   unidade: ' KB',
-  rodada: () => pesoDe(join(WEB, 'js', 'app.js')) / KB,
+  rodada: () => pesoDe(construida('js/app.js')) / KB,
 });
 await medir({
   nome: 'estilo da página do aplicativo, comprimido',
   teto: 30,
   unidade: ' KB',
-  rodada: () => pesoDe(join(WEB, 'css', 'app.css')) / KB,
+  rodada: () => pesoDe(construida('css/app.css')) / KB,
 });
 
-const servidor = await subirServidor({ CHAT_BURST: '100000', CHAT_PER_SEC: '100000' });
+const servidor = await subirServidor({ CHAT_BURST: '100000', EVENTOS_BURST: '100000' });
 const navegador = await chromium.launch({
   executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
 });
@@ -86,7 +89,8 @@ try {
   await bia.getByText('mensagem 149').waitFor();
   await medir({
     nome: 'o quadro mais longo enquanto 200 mensagens chegam em um segundo',
-    teto: 50,
+    // Entre o terceiro quadro da tela e o quarto: em cima de um deles, a medida seria sorte.
+    teto: 58,
     unidade: ' ms',
     async rodada() {
       await ana.locator('.chat').evaluate((chat) => chat.scrollTo({ top: 900, behavior: 'instant' }));

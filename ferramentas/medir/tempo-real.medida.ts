@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { abrirSocket } from '../../testes/tempo-real.ts';
-import { responder } from './gente.ts';
+import { lerComoPagina, responder } from './gente.ts';
 import { medir } from './quadro.ts';
 
 const CONEXOES = 300;
@@ -36,6 +36,7 @@ async function subir(qual: 'nosso' | 'nu') {
   for (const token of tokens.slice(1)) outros.push(await ligar(token));
   const porConexao = ((await gasto('memoria')) - antes) / outros.length;
   for (const socket of [autor, ...outros]) await socket.emitWithAck('sala:entrar', { salaId });
+  outros.forEach(lerComoPagina);
 
   /** O processador que o servidor gasta até todo mundo receber tudo. */
   async function escrever(canalId?: string): Promise<number> {

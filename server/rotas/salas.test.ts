@@ -56,7 +56,7 @@ test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler'
   for (let n = 0; n < 120; n++) api.salas.enviarMensagem(salaId, ana.id, `m ${n}`);
   const { corpo } = await bia.pedir('GET', sala);
   expect(Object.keys(corpo)).toEqual(
-    'dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
+    'marca dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
       ' ',
     ),
   );
@@ -74,6 +74,26 @@ test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler'
   const pagina = await bia.pedir('GET', `${sala}/mensagens?canal=${canal}&limite=500`);
   const antiga = await bia.pedir('GET', `${sala}/mensagens?canal=${canal}&antesDe=50`);
   expect([(pagina.corpo.mensagens as unknown[]).length, antiga.corpo.lidaAte]).toEqual([100, null]);
+});
+
+test('a marca da sala diz se algo mudou entre lê-la e entrar nela', async () => {
+  const { ana, bia, sala, salaId } = await criarTurma('m');
+  const naBia = await bia.ligar();
+  const [lista, detalhe] = [await bia.pedir('GET', '/salas'), await bia.pedir('GET', sala)];
+  const entrar = () => naBia.pedir('sala:entrar', { salaId });
+  // Entrar, aparecer e digitar não mudam o que a API responde.
+  const naAna = await ana.ligar();
+  await naAna.pedir('sala:entrar', { salaId });
+  naAna.socket.emit('chat:digitando', { salaId });
+  await naAna.ouviu();
+  expect(await entrar()).toMatchObject({ ok: true, marca: detalhe.corpo.marca });
+  await naAna.pedir('chat:enviar', { salaId, texto: 'oi' });
+  expect(await entrar()).not.toMatchObject({ marca: detalhe.corpo.marca });
+
+  // Quem se liga sabe se a lista que tem ainda vale.
+  const marcaAoLigar = async () => (await (await bia.ligar()).ouviuDe('servidor:versao'))[0]?.marca;
+  expect(await marcaAoLigar()).not.toBe(lista.corpo.marca);
+  expect(await marcaAoLigar()).toBe((await bia.pedir('GET', '/salas')).corpo.marca);
 });
 
 test('abrir e listar salas custa as mesmas consultas, por maiores que elas sejam', async () => {

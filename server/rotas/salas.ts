@@ -11,6 +11,7 @@ export function ligarSalas(contexto: Contexto): void {
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', ({ conta }) => ({
+    marca: ganchos.marcaDe(salas.idsDasSalasDoUsuario(conta.id)),
     salas: salas.listarDoUsuario(conta.id).map((sala): SalaNaTrilha => {
       const dela = canais.listarPara(sala.id, conta.id);
       return {
@@ -66,6 +67,7 @@ export function ligarSalas(contexto: Contexto): void {
     const dela = canais.listarPara(sala.id, eu);
     const canalPadrao = canais.padraoDeTexto(sala.id, eu)?.id ?? null;
     const detalhe = {
+      marca: ganchos.marcaDe([sala.id]),
       dm: sala.tipo === 'dm' ? dmDe(sala, eu) : null,
       sala,
       papel: salas.papelDe(sala.id, eu) ?? 'membro',

@@ -1,4 +1,5 @@
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
+import type { Leitura } from '../../shared/salas/historico.ts';
 import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
@@ -9,7 +10,7 @@ const DIGITANDO_CANAIS_MAX = 50;
 
 /** Escrever, e tudo o que se faz com uma mensagem. */
 export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
-  const { salas, canais, amigos, limites, agora, ouvir, aoUsuario, paraOCanal } = base;
+  const { salas, canais, amigos, limites, agora, ouvir, tentar, aoUsuario, paraOCanal } = base;
 
   /** O que toda mudança numa mensagem confere antes do serviço, nesta ordem. */
   function alcancar(
@@ -65,11 +66,20 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     return { ok: true, salaId, mensagem: enviada.mensagem };
   });
 
+  /** Numa sala cheia, centenas de pessoas leem a mesma mensagem na mesma volta do laço. */
+  let lidas: Leitura[] = [];
+  function gravarLidas(): void {
+    const daVolta = lidas;
+    lidas = [];
+    for (const { usuarioId, salaId, canalId } of salas.marcarLidas(daVolta)) {
+      aoUsuario(usuarioId, 'chat:lido', { salaId, canalId });
+    }
+  }
   // A leitura pode chegar antes de a sala acabar de abrir, então só a participação conta.
   ouvir('chat:lido', ({ data: { conta } }, { salaId, canalId, mensagemId }) => {
-    if (!canalId || !salas.ehMembro(salaId, conta.id)) return;
-    const lida = salas.marcarLida(salaId, conta.id, canalId, mensagemId);
-    if (lida.ok) aoUsuario(conta.id, 'chat:lido', { salaId, canalId });
+    if (!canalId) return;
+    if (lidas.push({ salaId, usuarioId: conta.id, canalId, mensagemId }) > 1) return;
+    setImmediate(() => tentar('chat:lido', gravarLidas));
   });
 
   ouvir('chat:editar', (conexao, pedido) => {

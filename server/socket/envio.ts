@@ -1,6 +1,7 @@
 import type { Anuncios, NomeDeAnuncio } from '../../shared/client/protocolo/tempo-real.ts';
 import type { SemSala } from '../ganchos.ts';
 import { nomeDaSala, quarto } from './conexoes.ts';
+import { criarNovidades } from './novidades.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 /** A quem um aviso vai. */
@@ -17,12 +18,19 @@ interface FiltroDoCanal {
 }
 
 /** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
-export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
+export function criarEnvio({ io, salas, canais, config }: OpcoesDoTempoReal) {
+  const { anotar, marcaDe } = criarNovidades({ config });
+  const anotando = (destino: Destino): Destino => ({
+    emit(evento, dados) {
+      anotar(evento, dados);
+      return destino.emit(evento, dados);
+    },
+  });
   const aConexao = (socketId: string): Destino => io.to(socketId);
   const paraSala = (salaId: string, menos: readonly string[] = []): Destino =>
-    io.to(nomeDaSala(salaId)).except(menos.map(quarto));
+    anotando(io.to(nomeDaSala(salaId)).except(menos.map(quarto)));
   // Para o transporte, uma lista vazia seria todo mundo.
-  const paraUsuarios = (ids: readonly string[]): Destino => (ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
+  const paraUsuarios = (ids: readonly string[]): Destino => anotando(ids.length > 0 ? io.to(ids.map(quarto)) : NINGUEM);
 
   /** Quem está com a sala aberta, menos quem não pode ver ou entrar no canal. */
   function paraOCanal(
@@ -32,7 +40,7 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
   ): Destino {
     const fora = canalId ? canais.quemNaoPode(canalId, passo).map(quarto) : [];
     if (menos) fora.push(menos);
-    return io.to(nomeDaSala(salaId)).except(fora);
+    return anotando(io.to(nomeDaSala(salaId)).except(fora));
   }
 
   const aoUsuario = <Nome extends NomeDeAnuncio>(
@@ -58,7 +66,7 @@ export function criarEnvio({ io, salas, canais }: OpcoesDoTempoReal) {
     io.emit(evento, dados);
   };
 
-  return { aConexao, paraSala, paraUsuarios, paraOCanal, aoUsuario, aoMudarSala, aoMembrosDaSala, aoTodos };
+  return { aConexao, paraSala, paraUsuarios, paraOCanal, aoUsuario, aoMudarSala, aoMembrosDaSala, aoTodos, marcaDe };
 }
 
 export type Envio = ReturnType<typeof criarEnvio>;

@@ -61,6 +61,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     atividades.mostrarDeNovo(id);
     return {
       ok: true,
+      marca: base.marcaDe([salaId]),
       ...presencas,
       transmissoes: avisosDeTela.transmissoesPara(salaId, id),
       atividades: atividades.atividadesDaSala(salaId),
@@ -95,7 +96,8 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
       presenca.lembrarStatus(id);
       presenca.avisarPresencaDeTodoJeito(id);
     }
-    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha });
+    const marca = base.marcaDe(salas.idsDasSalasDoUsuario(id));
+    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha, marca });
     escutar(conexao);
   }
 
@@ -134,6 +136,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoMembrosDaSala: base.aoMembrosDaSala,
     aoUsuario: base.aoUsuario,
     aoTodos: base.aoTodos,
+    marcaDe: base.marcaDe,
     statusVisivel: presenca.statusVisivel,
     verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),

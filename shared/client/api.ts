@@ -126,7 +126,7 @@ export function criarApi(opcoes: OpcoesDaApi) {
       }
     },
 
-    listarSalas: async () => (await pedir('GET', '/salas')).salas,
+    listarSalas: () => pedir('GET', '/salas'),
     criarSala: async (nome: string) => (await pedir('POST', '/salas', { nome })).sala,
     abrirSala: (salaId: string) => pedir('GET', `/salas/${id(salaId)}`),
     excluirSala: (salaId: string) => pedir('DELETE', `/salas/${id(salaId)}`),
@@ -136,10 +136,11 @@ export function criarApi(opcoes: OpcoesDaApi) {
     aceitarConvite: (codigo: string) => pedir('POST', `/convites/${id(codigo)}/aceitar`),
 
     /** Uma página mais antiga de um canal. */
-    async mensagens(salaId: string, antesDe?: number, canal?: string) {
+    async mensagens(salaId: string, antesDe?: number, canal?: string, limite?: number) {
       const pergunta = new URLSearchParams();
       if (antesDe !== undefined) pergunta.set('antesDe', String(antesDe));
       if (canal) pergunta.set('canal', canal);
+      if (limite !== undefined) pergunta.set('limite', String(limite));
       const busca = pergunta.size > 0 ? (`?${pergunta}` as const) : '';
       return (await pedir('GET', `/salas/${id(salaId)}/mensagens${busca}`)).mensagens;
     },

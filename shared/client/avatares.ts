@@ -27,7 +27,8 @@ function porImagem(
   token: string | undefined,
   semImagem: () => void,
 ) {
-  const imagem = el('img', { class: classe, alt: '', draggable: 'false' });
+  // De uma conversa longa, só se baixam as fotos que aparecem.
+  const imagem = el('img', { class: classe, alt: '', draggable: 'false', loading: 'lazy' });
   imagem.addEventListener('error', () => {
     // Quem já foi repintado não volta a ser o de antes.
     if (imagem.parentNode !== elemento) return;

@@ -8,6 +8,8 @@ const MAX_NO_APARELHO = 15;
 /** A página de mensagens que o servidor manda quando um canal abre. */
 export const MENSAGENS_POR_CANAL = 50;
 const PRE_BUSCA_VALE_MS = 30_000;
+/** Escrever no aparelho uma sala cheia trava a página: a conversa aparece antes. */
+const GRAVAR_DEPOIS_MS = 1000;
 const PREFIXO = 'quorbel:cache-salas:';
 
 /** O detalhe sem o que muda a cada segundo e sem nenhuma mensagem: é só isto que pode ficar no aparelho. */
@@ -54,12 +56,9 @@ function lru<Valor>(maximo: number) {
   };
 }
 
-/** A página continua mexendo no detalhe que mostra; o guardado não pode mudar junto. */
-const copia = <T>(valor: T): T => structuredClone(valor);
-
 function casca(detalhe: DetalheDaSala | CascaDaSala): CascaDaSala {
   const { mensagens: _, lidaAte: __, ...resto } = detalhe as DetalheDaSala;
-  return copia({ ...resto, vozes: {}, transmissoes: [] });
+  return { ...resto, vozes: {}, transmissoes: [] };
 }
 
 /** Se duas listas de mensagens desenham a mesma coisa. */
@@ -69,7 +68,11 @@ export function mesmasMensagens(uma: Mensagem[] | null, outra: Mensagem[] | null
 }
 
 /** Tira do aparelho as salas de todas as contas: quem sai não deixa nada para trás. */
-export const apagarTudo = (): void => apagarLocais(PREFIXO);
+export function apagarTudo(): void {
+  limpezas++;
+  apagarLocais(PREFIXO);
+}
+let limpezas = 0;
 
 /**
  * O que já se viu de cada sala, para mostrar na hora enquanto o servidor responde. Na memória ficam detalhes e
@@ -101,16 +104,11 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
 
   function guardarCanal(salaId: string, canalId: string, mensagens: Mensagem[], lidaAte: number | null = null): void {
     if (!Array.isArray(mensagens)) return;
-    canais.escrever(
-      chaveDoCanal(salaId, canalId),
-      copia({ mensagens: mensagens.slice(-MENSAGENS_POR_CANAL), lidaAte }),
-    );
+    canais.escrever(chaveDoCanal(salaId, canalId), { mensagens: mensagens.slice(-MENSAGENS_POR_CANAL), lidaAte });
   }
 
-  function canal(salaId: string, canalId: string): CanalGuardado | null {
-    const guardado = canais.ler(chaveDoCanal(salaId, canalId));
-    return guardado ? copia(guardado) : null;
-  }
+  const canal = (salaId: string, canalId: string): CanalGuardado | null =>
+    canais.ler(chaveDoCanal(salaId, canalId)) ?? null;
 
   function guardarSala(salaId: string, detalhe: DetalheDaSala): void {
     const guardada = casca(detalhe);
@@ -118,7 +116,12 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
     if (detalhe.canalPadrao && Array.isArray(detalhe.mensagens)) {
       guardarCanal(salaId, detalhe.canalPadrao, detalhe.mensagens, detalhe.lidaAte);
     }
-    gravarNoAparelho(salaId, guardada);
+    const antes = limpezas;
+    setTimeout(() => {
+      // Enquanto isso a sala pode ter acabado, ou a pessoa, saído da conta.
+      const atual = salas.ler(salaId);
+      if (atual && antes === limpezas) gravarNoAparelho(salaId, atual.detalhe);
+    }, GRAVAR_DEPOIS_MS);
   }
 
   return {
@@ -132,7 +135,7 @@ export function criarCacheDeSalas({ usuarioId }: { usuarioId: () => string | nul
         guardada = { detalhe, quando: 0 };
         salas.escrever(salaId, guardada);
       }
-      const detalhe = copia(guardada.detalhe);
+      const { detalhe } = guardada;
       const doPadrao = detalhe.canalPadrao ? canal(salaId, detalhe.canalPadrao) : null;
       return { detalhe, mensagens: doPadrao?.mensagens ?? null, lidaAte: doPadrao?.lidaAte ?? null };
     },

@@ -1,5 +1,6 @@
 import { el } from './dom.ts';
 import { srcAutenticado } from './imagens.ts';
+import { prenderTeclado } from './ui/index.ts';
 
 /** A foto de alguém sobre a página inteira, até um clique ou o Esc. Devolve como fechar. */
 export function abrirFoto({ url, nome = '', token }: { url: string; nome?: string; token?: string }): () => void {
@@ -24,6 +25,7 @@ export function abrirFoto({ url, nome = '', token }: { url: string; nome?: strin
     if (!visor.isConnected) return;
     vigia.abort();
     visor.remove();
+    prenderTeclado();
     if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
   }
   function aoTeclar(evento: KeyboardEvent): void {
@@ -34,6 +36,7 @@ export function abrirFoto({ url, nome = '', token }: { url: string; nome?: strin
   }
   document.addEventListener('keydown', aoTeclar, { capture: true, signal: vigia.signal });
   document.body.append(visor);
+  prenderTeclado();
   visor.focus();
   srcAutenticado(foto, url, token, { cache: true });
   return fechar;

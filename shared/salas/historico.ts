@@ -1,5 +1,6 @@
 import type { Mensagem } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { transacao } from '../db/banco.ts';
 import { LIMITES } from './base.ts';
 import { SalasComBusca } from './busca.ts';
 
@@ -13,6 +14,13 @@ export interface PedidoDeHistorico {
   antesDe?: number;
   canalId?: string;
   aoRedor?: number;
+}
+
+export interface Leitura {
+  salaId: string;
+  usuarioId: string;
+  canalId: string;
+  mensagemId: number;
 }
 
 export interface MensagemExportada {
@@ -114,6 +122,15 @@ export class SalasComHistorico extends SalasComBusca {
       )
       .all(usuarioId, LIMITES.naoLidas, desde, JSON.stringify(canalIds), usuarioId);
     return Object.fromEntries(contas.filter(({ n }) => n > 0).map(({ canal, n }) => [canal, n]));
+  }
+
+  /** As leituras de muita gente, numa transação só. Responde as que valeram. */
+  marcarLidas(leituras: readonly Leitura[]): Leitura[] {
+    return transacao(this.db, () =>
+      leituras.filter(
+        ({ salaId, usuarioId, canalId, mensagemId }) => this.marcarLida(salaId, usuarioId, canalId, mensagemId).ok,
+      ),
+    );
   }
 
   marcarLida(salaId: string, usuarioId: string, canalId: string, mensagemId: number): Resultado {

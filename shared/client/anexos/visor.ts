@@ -1,6 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
+import { prenderTeclado } from '../ui/index.ts';
 import { baixarAnexo } from './baixar.ts';
 import { criarZoom } from './zoom.ts';
 
@@ -50,6 +51,7 @@ export function abrirVisor(
     vigia.abort();
     if (document.fullscreenElement === visor) document.exitFullscreen().catch(() => {});
     visor.remove();
+    prenderTeclado();
     if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
   }
   const telaCheia = () =>
@@ -138,6 +140,7 @@ export function abrirVisor(
   }
   document.addEventListener('keydown', aoTeclar, { capture: true, signal: vigia.signal });
   document.body.append(visor);
+  prenderTeclado();
   visor.focus();
   carregar();
   zoom?.aplicar();

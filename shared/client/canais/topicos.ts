@@ -91,7 +91,7 @@ export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }
     topico.gerenciar &&
       el(
         'button',
-        { type: 'button', class: 'canal-menu icone-btn', title: dica, 'aria-label': dica, onclick: aoExcluir },
+        { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: aoExcluir },
         icone(ICONES.fechar),
       ),
   );

@@ -42,6 +42,7 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
   return {
     euId: pagina.euId,
     podeModerar: () => pagina.posso('gerenciar_mensagens'),
+    podeEscrever: pagina.podeEscrever,
     podeFixar: () => pagina.estado.detalhe?.podeFixar ?? false,
     irPara,
     aviso,
@@ -66,7 +67,8 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
         aoEscolher(emoji);
       });
       painel.classList.add('emoji-solto');
-      popover.abrir(painel, ancora);
+      // Do menu, a âncora é a mensagem inteira: ao lado dela só há as outras colunas.
+      popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
     votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),

@@ -28,7 +28,7 @@ export function criarBarra(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
     { role: 'toolbar', 'aria-label': 'Ações da mensagem', 'aria-live': 'off' },
     ...REACOES_RAPIDAS.map((emoji) => botao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji), 'rapida')),
     reagir,
-    botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
+    acoes.podeEscrever() && botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
     acoes.podeFixar() &&
       botao(
         fixada ? 'Desafixar' : 'Fixar mensagem',
@@ -36,7 +36,7 @@ export function criarBarra(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
         () => acoes.fixar(m, !fixada),
         fixada ? 'rara ligado' : 'rara',
       ),
-    minha && !m.enquete && botao('Editar', icone(ICONES.editar), () => acoes.editar(m), 'rara'),
+    minha && !m.enquete && acoes.podeEscrever() && botao('Editar', icone(ICONES.editar), () => acoes.editar(m), 'rara'),
     (minha || acoes.podeModerar()) &&
       botao(
         'Apagar (segure Shift para apagar sem perguntar)',

@@ -17,12 +17,12 @@ async function abrirCanal(page: Page, total: number, ultimaLida: number | null):
      const lista = controleChat({
        chat,
        criarMensagem: (m, agrupada) => el('div', { class: agrupada ? 'msg agrupada' : 'msg' }, m.texto),
-       carregarAntes: async ({ id }) => todas.filter((m) => m.id < id).slice(-50),
+       carregarAntes: async ({ id }, quantas = 50) => todas.filter((m) => m.id < id).slice(-quantas),
        marcarLida: ({ id }) => lidas.push(id),
        vazio: () => el('p', { class: 'chat-vazio' }, 'vazio'),
        aoVoltarAoPresente: () => lista.abrir(todas.slice(-50), todas.length),
      });
-     Object.assign(window, { lista, lidas, mensagem, chat });
+     Object.assign(window, { lista, lidas, mensagem, chat, todas });
      lista.abrir(todas.slice(-50), ${ultimaLida});`,
     { corpo: '<style>body { display: grid; height: 100vh } .chat { height: 600px } .msg { height: 40px }</style>' },
   );
@@ -100,6 +100,23 @@ test('quem lê o fim acompanha a conversa; quem lê o passado fica onde está e 
   // A caixa de texto que cresce, ou o teclado de um telefone, encolhe a conversa.
   await page.evaluate("chat.style.height = '200px'");
   await expect.poll(() => noFim(page)).toBe(true);
+});
+
+test('quem fica no fim de uma conversa longa não a carrega inteira, e o que saiu volta sem buracos', async ({
+  page,
+}) => {
+  await abrirCanal(page, 100, 100);
+  await page.evaluate(
+    'for (let id = 101; id <= 600; id++) { todas.push(mensagem(id)); lista.adicionar(mensagem(id)); }',
+  );
+  await expect.poll(() => noFim(page)).toBe(true);
+  expect(await page.locator('.msg').count()).toBeLessThan(400);
+  const primeira = await page.evaluate<number>('Number(chat.querySelector("[data-msg-id]").dataset.msgId)');
+  await page.waitForTimeout(500);
+  await page.evaluate('chat.scrollTo({ top: 100 })');
+  await expect(page.getByText(`mensagem ${primeira - 1}`, { exact: true })).toBeAttached();
+  const textos = await page.locator('.msg').allTextContents();
+  expect(textos).toEqual(textos.map((_, n) => `mensagem ${600 - textos.length + 1 + n}`));
 });
 
 test('uma mensagem que muda ou some leva junto as respostas, os grupos e a barra', async ({ page }) => {

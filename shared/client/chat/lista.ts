@@ -11,7 +11,14 @@ import { ligarTeclado } from './teclado.ts';
 const CINCO_MIN = 300_000;
 /** O que se vê da conversa já lida acima da barra de novas. */
 const ACIMA_DA_BARRA = 48;
-const PAGINAS_ATE_A_PRIMEIRA_NOVA = 4;
+/** Até a primeira não lida, poucas páginas grandes: cada uma é uma espera. */
+const PAGINAS_ATE_A_PRIMEIRA_NOVA = 2;
+const MENSAGENS_NA_BUSCA = 100;
+/** O que já foi lido, acima da primeira não lida ou do fim da conversa, até a pessoa rolar. */
+const LIDAS_ACIMA = 50;
+/** Quem acompanha o fim e junta tantas mensagens na tela fica só com as últimas. */
+const MUITAS = 400;
+const FICAM = 150;
 const DESTAQUE_MS = 1800;
 /** O tempo de um leitor de tela notar o que mudou. */
 const SILENCIO_MS = 500;
@@ -23,7 +30,7 @@ export interface OpcoesDaLista {
   /** O que se faz com uma mensagem. Sem isto, elas só se leem. */
   criarBarra?: (m: Mensagem) => HTMLElement;
   /** A página anterior à mensagem mais antiga; vazia quando não há mais nada antes. */
-  carregarAntes: (maisAntiga: Mensagem) => Promise<Mensagem[]>;
+  carregarAntes: (maisAntiga: Mensagem, quantas?: number) => Promise<Mensagem[]>;
   marcarLida: (ultima: Mensagem) => void;
   /** O que um canal vazio mostra, com a classe `chat-vazio`. */
   vazio: () => HTMLElement;
@@ -162,6 +169,23 @@ export function controleChat(opcoes: OpcoesDaLista) {
     else rolagem.irPara(Math.max(topoDaBarra - ACIMA_DA_BARRA, 0));
   }
 
+  /** As mais antigas voltam quando a pessoa rolar até elas. */
+  function esquecerAntes(quantas: number): void {
+    lista = lista.slice(quantas);
+    acabou = false;
+  }
+
+  function largarOQueFicouLonge(): void {
+    // Uma página a caminho é a de antes da primeira: sem ela, ficaria um buraco.
+    if (lista.length < MUITAS || !rolagem.noFim() || carregando) return;
+    esquecerAntes(lista.length - FICAM);
+    rolagem.mudar(() => {
+      const primeira = elementoDe(lista[0]?.id);
+      while (primeira?.previousElementSibling instanceof HTMLElement) apontada.tirar(primeira.previousElementSibling);
+      redesenhar(0);
+    });
+  }
+
   /** Abre um canal na primeira mensagem não lida; `ultimaLida` nula é de um canal que a pessoa nunca abriu. */
   async function abrir(mensagens: readonly Mensagem[], ultimaLida: number | null = null): Promise<void> {
     const outra = ehOutraConversa(mensagens);
@@ -175,7 +199,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       if (!primeira || primeira.id <= ultimaLida) break;
       // A mesma conversa, mais nova, só troca quando estiver pronta.
       if (outra && busca === 0) chat.replaceChildren(desenharEsqueleto(), pe);
-      const pagina = await carregarAntes(primeira).catch(() => null);
+      const pagina = await carregarAntes(primeira, MENSAGENS_NA_BUSCA).catch(() => null);
       if (vez !== geracao) return;
       if (!pagina) break;
       acabou = pagina.length === 0;
@@ -183,6 +207,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
       lista = [...pagina, ...lista];
     }
     montando = false;
+    const lidas = lista.findIndex(({ id }) => id > (ultimaLida ?? 0));
+    if (lidas > LIDAS_ACIMA) esquecerAntes(lidas - LIDAS_ACIMA);
     desenharTudo(ultimaLida);
     if (outra) entrar(chat);
   }
@@ -263,6 +289,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       refrescar();
       return;
     }
+    if (!montando) largarOQueFicouLonge();
     lista = chegou(m)(lista);
     if (montando) return;
     // Antes da primeira só havia o vazio ou o esqueleto.

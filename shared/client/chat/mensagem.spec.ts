@@ -13,11 +13,11 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
        avatar: null, fundo: null, doador: 0, texto: 'oi', criado_em: 0, editado_em: null, fixada_em: null,
        encaminhada: false, resposta_id: null, resposta: null, enquete: null, figurinha: null, anexo_id: null, reacoes: [],
        ...${JSON.stringify(mensagem)} };
-     const direitos = { eu: 'bia', modera: false, fixa: false, ...${JSON.stringify(direitos)} };
+     const direitos = { eu: 'bia', escreve: true, modera: false, fixa: false, ...${JSON.stringify(direitos)} };
      const feitos = [];
      const anotar = (nome) => (...pedido) => feitos.push([nome, ...pedido.slice(1)]);
      const nucleo = { plataforma: { servidor: '', token: () => null }, pedir: async () => ({ previa: null }) };
-     const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeFixar: () => direitos.fixa, menu: criarMenuContexto() };
+     const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeEscrever: () => direitos.escreve, podeFixar: () => direitos.fixa, menu: criarMenuContexto() };
      for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso', 'encaminhar', 'escolherEmoji', 'votar']) acoes[nome] = anotar(nome);
      document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes, nucleo, aoEntrar() {} }), criarBarra(m, acoes));
      Object.assign(window, { feitos });`,
@@ -36,6 +36,12 @@ test('a barra e o menu oferecem só o que a pessoa pode fazer com a mensagem', a
       mensagem: { fixada_em: 5 },
       barra: [reagir, outra, responder, 'Desafixar', 'Apagar'],
       menu: [outra, responder, encaminhar, 'Desafixar mensagem', copiar, 'Apagar mensagem'],
+    },
+    {
+      nome: 'a própria, onde já não se escreve',
+      direitos: { eu: 'ana', escreve: false },
+      barra: [reagir, outra, 'Apagar'],
+      menu: [outra, encaminhar, copiar, 'Apagar mensagem'],
     },
     {
       nome: 'a própria',

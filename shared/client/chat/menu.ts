@@ -63,9 +63,10 @@ function daMensagem({ m, minha, selecao, ancora, acoes }: Pedido): GrupoDeMenu {
       aoClicar: () => acoes.escolherEmoji(ancora, (emoji) => acoes.reagir(m, emoji)),
     },
     minha &&
+      acoes.podeEscrever() &&
       m.texto !== '' &&
       !m.enquete && { texto: 'Editar mensagem', icone: ICONES.editar, aoClicar: () => acoes.editar(m) },
-    { texto: 'Responder', icone: ICONES.responder, aoClicar: () => acoes.responder(m) },
+    acoes.podeEscrever() && { texto: 'Responder', icone: ICONES.responder, aoClicar: () => acoes.responder(m) },
     { texto: 'Encaminhar', icone: ICONES.encaminhar, aoClicar: () => acoes.encaminhar(m) },
     acoes.podeFixar() && {
       texto: fixada ? 'Desafixar mensagem' : 'Fixar mensagem',

@@ -16,12 +16,8 @@ export function abrirMenuDaConta(
   const { eu } = pagina.estado;
   if (!eu) return;
 
-  function fechar(): void {
-    popover.fechar();
-    ancora.focus({ preventScroll: true });
-  }
   async function escolherStatus(status: StatusEscolhido): Promise<void> {
-    fechar();
+    popover.fechar();
     const resposta = await tentar(pedir('POST', '/perfil/status', { status }));
     if (resposta) pagina.mudar({ eu: resposta.usuario });
   }
@@ -32,12 +28,7 @@ export function abrirMenuDaConta(
     aoEscolherStatus: escolherStatus,
     copiarCodigo,
     grupos: linhasDaConta(nucleo, notificacoes),
-    fechar,
-  });
-  menu.addEventListener('keydown', (evento) => {
-    if (evento.key !== 'Escape') return;
-    evento.stopPropagation();
-    fechar();
+    fechar: popover.fechar,
   });
   popover.abrir(menu, ancora);
   // Corre também agora, e de novo quando os status aparecem.

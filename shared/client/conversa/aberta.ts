@@ -4,18 +4,22 @@ import type { ControleDoChat } from '../chat/lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import type { TrechoDaConversa } from '../protocolo/rotas.ts';
+import type { DetalheDaSala, TrechoDaConversa } from '../protocolo/rotas.ts';
 import type { EstadoDaSalaAberta } from '../protocolo/tempo-real.ts';
 import type { Caixa } from './caixa.ts';
 import type { CanalAberto } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Presentes } from './presentes.ts';
 
-/** Uma conexão muda só é percebida depois de muitos segundos, e a sala não espera por ela. */
-const ENTRADA_MS = 1500;
-
 const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
   canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
+
+interface ComoAbrir {
+  /** Uma sala que não abre mais não é novidade para quem não a pediu agora. */
+  silencioso?: boolean;
+  /** O detalhe, se já foi pedido. */
+  detalhe?: Promise<DetalheDaSala>;
+}
 
 export interface PecasDaConversa {
   diarios: Diarios;
@@ -35,6 +39,8 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
   let aberturas = 0;
   /** A entrada na sala pedida: é a que esta conexão ouve. */
   let entrada: Promise<Resultado<EstadoDaSalaAberta>> = Promise.resolve(falha('Sem conexão.'));
+  /** A abertura que ainda espera pelo detalhe da sala. */
+  let esperando = 0;
   /** Algo da sala pedida mudou enquanto o detalhe dela vinha: ele pode ser de antes. */
   let mudouNoCaminho = false;
 
@@ -103,14 +109,16 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     plataforma.aoMudarDeLugar(null, false);
   }
 
-  async function abrirSala(salaId: string, { silencioso = false } = {}): Promise<boolean> {
+  async function abrirSala(
+    salaId: string,
+    { silencioso = false, detalhe: jaPedido }: ComoAbrir = {},
+  ): Promise<boolean> {
     const vez = ++aberturas;
     const outra = salaId !== estado.pedida;
     if (outra) {
       deixarSala();
       ouvirSala(salaId);
     }
-    const entrando = entrada;
     const diario = diarios.abrir(salaId);
     const guardada = outra ? cache.sala(salaId) : null;
     if (guardada) {
@@ -120,17 +128,18 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const canalDoCache = estado.canalAtual;
 
     try {
-      // Primeiro ouvir a sala, depois ler as mensagens: nenhuma cai entre as duas coisas.
-      const ouvia = await Promise.race([entrando, new Promise<null>((passou) => setTimeout(passou, ENTRADA_MS, null))]);
       mudouNoCaminho = false;
-      const { mensagens, lidaAte, ...detalhe } = await api.abrirSala(salaId);
+      esperando = vez;
+      const { mensagens, lidaAte, ...detalhe } = await (jaPedido ?? api.abrirSala(salaId)).finally(() => {
+        if (esperando === vez) esperando = 0;
+      });
       if (vez !== aberturas) return false;
       const trecho = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
-      cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (salaId === salaAtual()) atualizarSala(detalhe, trecho, canalDoCache);
       else mostrarSala(detalhe, trecho);
-      if (!ouvia?.ok || entrando !== entrada) acertarAoEntrar();
-      else if (mudouNoCaminho) acertarSala();
+      cache.guardarSala(salaId, { ...detalhe, ...trecho });
+      if (mudouNoCaminho) acertarSala();
+      acertarAoEntrar();
       return true;
     } catch (erro) {
       if (vez !== aberturas) return false;
@@ -144,12 +153,16 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     }
   }
 
-  /** Quando o servidor confirmar a entrada, recupera o que a sala disse sem que esta página ouvisse. */
+  /**
+   * A sala é lida enquanto a página ainda entra nela. Quando o servidor confirma a entrada, recupera o que foi dito
+   * entre uma coisa e outra, se algo foi.
+   */
   async function acertarAoEntrar(): Promise<void> {
     const [salaId, conhecidas] = [estado.pedida, lista.ultimas(Number.POSITIVE_INFINITY)];
-    const { ok } = await entrada;
+    const resposta = await entrada;
     // Uma sala ainda a caminho se acerta quando chega.
-    if (!ok || salaId !== estado.pedida || salaId !== salaAtual()) return;
+    if (!resposta.ok || esperando === aberturas || salaId !== estado.pedida || salaId !== salaAtual()) return;
+    if (resposta.marca === estado.detalhe?.marca) return;
     acertarSala();
     await canal.acertar(conhecidas);
   }
@@ -177,7 +190,10 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     abrirCanal,
     mostrarInicio,
     /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
-    salaPronta: async () => (await entrada).ok,
+    async salaPronta(): Promise<boolean> {
+      await ligacao.abrindo();
+      return (await entrada).ok;
+    },
     /** A conexão voltou: entra de novo na sala. */
     async voltar(): Promise<void> {
       const salaId = estado.pedida;

@@ -1,6 +1,7 @@
 import { ajustarAltura } from '../chat/compositor.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { CAMADAS } from '../ui/index.ts';
 
 /** A caixa em que se escreve, com o botão que envia. */
 export function criarCaixa(aoEnviar: () => void) {
@@ -50,10 +51,12 @@ export function criarCaixa(aoEnviar: () => void) {
         controle.disabled = !pode;
       }
       entrada.placeholder = dica;
+      // Um rascunho cobre o porquê de não se poder enviá-lo.
+      entrada.title = pode ? '' : dica;
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */
     focar(): void {
-      if (entrada.disabled || document.querySelector('.modal-fundo') || matchMedia('(pointer: coarse)').matches) return;
+      if (entrada.disabled || document.querySelector(CAMADAS) || matchMedia('(pointer: coarse)').matches) return;
       entrada.focus();
     },
   };

@@ -46,7 +46,7 @@ export function criarEnvio(
     const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
     if (anexo.enviando()) return aviso('Espere o arquivo terminar de enviar.');
     if (!salaId || !canalId || !(texto || anexo.pronto())) return;
-    if (!ligacao.conectada()) {
+    if (!ligacao.conectada() && !ligacao.abrindo()) {
       aviso('Sem conexão.', true);
       return;
     }

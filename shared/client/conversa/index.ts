@@ -4,7 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { criarAcoesDoChat } from '../chat/acoes.ts';
 import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
-import { juntarLeituras } from '../chat/leitura.ts';
+import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
 import { criarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
@@ -36,20 +36,25 @@ export function ligarConversa(nucleo: Nucleo) {
   const presentes = ligarPresentes(nucleo);
 
   const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
+  /** O segundo clique de um duplo tiraria o voto ou a reação que o primeiro deu. */
+  const soUmaVez = (evento: MouseEvent) => {
+    if (evento.detail > 1 && evento.target instanceof Element && evento.target.closest('button'))
+      evento.stopPropagation();
+  };
+  chat.addEventListener('click', soUmaVez, true);
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
   ligarCabeca(nucleo, { caixa });
   casca.conversa.append(chat, formulario);
 
   const vazio = criarVazio(pagina);
+  const leitura = criarLeitura(ligacao);
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
     criarBarra: (m) => criarBarra(m, acoes),
-    carregarAntes: (m) => api.mensagens(m.sala_id, m.id, m.canal_id),
-    marcarLida: juntarLeituras(({ sala_id: salaId, canal_id: canalId, id: mensagemId }) =>
-      ligacao.contar('chat:lido', { salaId, canalId, mensagemId }),
-    ),
+    carregarAntes: (m, quantas) => api.mensagens(m.sala_id, m.id, m.canal_id, quantas),
+    marcarLida: leitura.leu,
     vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
@@ -81,8 +86,10 @@ export function ligarConversa(nucleo: Nucleo) {
   const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
   const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
   caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
-  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, anexo.receber);
-  ligarColarGlobal(anexo.receber);
+  /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
+  const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
+  for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
+  ligarColarGlobal(receber);
 
   const opcoesDaMensagem = {
     avatar,
@@ -128,6 +135,10 @@ export function ligarConversa(nucleo: Nucleo) {
     await aberta.voltar();
     await envio.conferir();
   });
+  ligacao.aoConectar(leitura.soltar);
+  pagina.observarJa(['pedida', 'canalAtual'], leitura.soltar);
+  document.addEventListener('visibilitychange', leitura.soltar);
+  window.addEventListener('pagehide', leitura.soltar);
   document.addEventListener('keydown', (evento) => {
     if (pagina.modo() !== 'inicio' && escVaiAoInicio(evento) && !lista.esc()) mostrarInicio();
   });

@@ -12,6 +12,7 @@ test('a mudança de uma pessoa vale na sala da tela e na que ainda vem, só se e
     ligacao: { ouvir: (nome: string, aoChegar: (dados: object) => void) => ouvintes.set(nome, aoChegar) },
   } as unknown as Nucleo);
   presentes.entrou('vem', {
+    marca: '',
     presencas: { ana: 'offline', caio: 'offline' },
     online: [],
     atividades: {},

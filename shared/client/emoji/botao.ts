@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { vigiarCliques } from '../ui/index.ts';
+import { vigiarSaida } from '../ui/index.ts';
 
 /** O botão que abre o seletor de emoji em cima da caixa de texto. Escolher não o fecha. */
 export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: HTMLTextAreaElement): HTMLElement {
@@ -18,10 +18,7 @@ export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: H
     const modulo = await tentar(import('./painel.ts'));
     if (!modulo || fechar) return;
     const painel = modulo.criarPainelEmoji(inserir);
-    const largar = vigiarCliques(({ target }) => {
-      const dentro = target instanceof Node && (painel.contains(target) || botao.contains(target));
-      if (!dentro) fechar?.();
-    });
+    const largar = vigiarSaida(painel, () => fechar?.(), botao);
     fechar = () => {
       fechar = null;
       largar();
@@ -29,11 +26,6 @@ export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: H
       painel.remove();
       if (devolverFoco) botao.focus();
     };
-    painel.addEventListener('keydown', (evento) => {
-      if (evento.key !== 'Escape') return;
-      evento.stopPropagation();
-      fechar?.();
-    });
     entrada.form?.append(painel);
   }
 

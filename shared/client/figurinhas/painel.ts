@@ -22,8 +22,8 @@ export async function abrirFigurinhas(
   const topo = el('div', { class: 'figurinhas-topo' }, el('b', {}, 'Figurinhas e GIFs da sala'));
   const vazio = (texto: string) => el('p', { class: 'figurinhas-vazio', role: 'status' }, texto);
   const grade = el('div', { class: 'figurinhas-grade' }, vazio('Carregando…'));
-  const caixa = el('div', { class: 'voz-popover figurinhas-popover' }, topo, grade);
-  popover.abrir(caixa, ancora, { lado: 'acima' });
+  const caixa = el('div', { class: 'voz-popover figurinhas-popover', tabindex: -1 }, topo, grade);
+  popover.abrir(caixa, ancora, { lado: 'acima' }).focus();
 
   let lidas: FigurinhasDaSala;
   try {
@@ -46,6 +46,7 @@ export async function abrirFigurinhas(
     if (!sim || !(await tentar(pedir('DELETE', `${caminho}/${id}`)))) return;
     figurinhas = figurinhas.filter((outra) => outra.id !== id);
     desenhar();
+    caixa.focus();
   }
 
   function desenharFigurinha(figurinha: Figurinha): HTMLElement {

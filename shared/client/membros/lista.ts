@@ -62,6 +62,15 @@ interface Linha {
   musica?: MusicaOuvindo;
 }
 
+/** O texto só se compara quando o servidor mandou a mesma pessoa de novo. */
+const igual = (um: unknown, outro: unknown): boolean => um === outro || JSON.stringify(um) === JSON.stringify(outro);
+
+const mostramOMesmo = (uma: Linha, outra: Linha): boolean =>
+  uma.status === outra.status &&
+  uma.jogo === outra.jogo &&
+  igual(uma.musica, outra.musica) &&
+  igual(uma.membro, outra.membro);
+
 function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement {
   const foto = avatar(membro, 'avatar');
   foto.append(bolinha(status));
@@ -86,27 +95,104 @@ function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar):
   );
 }
 
-/** A coluna de membros de uma sala. Numa sala de 500 pessoas, só se refaz a linha de quem mudou. */
+/** Uma sala cheia se desenha aos pedaços. */
+const PESSOAS_POR_BLOCO = 20;
+/** A altura de uma linha, na folha de estilo. */
+const LINHA_PX = 44;
+/** Perto assim de aparecer, um bloco já se desenha inteiro. */
+const PERTO = '300px';
+
+interface Bloco {
+  elemento: HTMLElement;
+  linhas: readonly Linha[];
+  perto: boolean;
+}
+
+/**
+ * A coluna de membros de uma sala. Numa sala de 500 pessoas, só se desenha quem está à vista, e só se refaz quem
+ * mudou. Dos outros fica o nome, no lugar dele: quem o procura na página o acha.
+ */
 export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
-  let linhas = new Map<string, { mostra: string; elemento: HTMLElement }>();
+  const blocos = new Map<string, Bloco>();
+  const desenhadas = new Map<string, { linha: Linha; elemento: HTMLElement }>();
+  let ordenados: { de: readonly Membro[]; membros: Membro[] } = { de: [], membros: [] };
+
+  function elementoDe(linha: Linha): HTMLElement {
+    const antes = desenhadas.get(linha.membro.id);
+    if (antes && mostramOMesmo(antes.linha, linha)) return antes.elemento;
+    const elemento = desenharLinha(linha, avatar);
+    desenhadas.set(linha.membro.id, { linha, elemento });
+    return elemento;
+  }
+
+  function preencher({ elemento, linhas, perto }: Bloco): void {
+    if (perto) {
+      // Os nomes que guardavam o lugar.
+      if (elemento.classList.replace('so-nomes', 'inteiro')) elemento.textContent = '';
+      arrumar(elemento, linhas.map(elementoDe));
+      return;
+    }
+    const nomes = linhas.map(({ membro }) => membro.usuario).join('\n');
+    elemento.classList.replace('inteiro', 'so-nomes');
+    if (elemento.textContent !== nomes) elemento.textContent = nomes;
+  }
+
+  function esquecerQuemSaiu(): void {
+    for (const [id, { elemento }] of desenhadas) if (!elemento.isConnected) desenhadas.delete(id);
+  }
+
+  const aVista = new IntersectionObserver(
+    (entradas) => {
+      for (const { isIntersecting, target } of entradas) {
+        const bloco = blocos.get((target as HTMLElement).dataset.bloco ?? '');
+        // Quem está com o teclado numa linha não a perde por rolar para longe.
+        if (bloco?.elemento !== target || target.contains(document.activeElement)) continue;
+        bloco.perto = isIntersecting;
+        preencher(bloco);
+      }
+      esquecerQuemSaiu();
+    },
+    { root: lista.parentElement, rootMargin: PERTO },
+  );
+
+  function blocoDe(chave: string, linhas: readonly Linha[]): HTMLElement {
+    let bloco = blocos.get(chave);
+    if (!bloco) {
+      const elemento = el('div', { class: 'membros-bloco so-nomes', 'data-bloco': chave });
+      bloco = { elemento, linhas, perto: false };
+      blocos.set(chave, bloco);
+      aVista.observe(elemento);
+    }
+    bloco.linhas = linhas;
+    bloco.elemento.style.containIntrinsicHeight = `auto ${linhas.length * LINHA_PX}px`;
+    preencher(bloco);
+    return bloco.elemento;
+  }
 
   return function desenhar({ membros, cargos, statusDe, atividades, ouvindo }: MembrosNaTela): void {
-    const agora: typeof linhas = new Map();
-    const linhaDe = (membro: Membro): HTMLElement => {
-      const { id } = membro;
-      const linha = { membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] };
-      const mostra = JSON.stringify(linha);
-      const antes = linhas.get(id);
-      const pronta = antes?.mostra === mostra ? antes : { mostra, elemento: desenharLinha(linha, avatar) };
-      agora.set(id, pronta);
-      return pronta.elemento;
-    };
-    const grupos = agruparMembros(membros, cargos, (id) => statusDe(id) !== 'offline');
-    const elementos = grupos.flatMap(({ titulo, membros: doGrupo }) => [
-      el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`),
-      ...doGrupo.map(linhaDe),
-    ]);
-    linhas = agora;
+    // A presença muda o tempo todo, e os nomes quase nunca: pôr em ordem o que já está nela não custa nada.
+    if (ordenados.de !== membros) {
+      ordenados = { de: membros, membros: membros.toSorted((um, outro) => porNome(um.usuario, outro.usuario)) };
+    }
+    const elementos = agruparMembros(ordenados.membros, cargos, (id) => statusDe(id) !== 'offline').flatMap(
+      ({ titulo, membros: doGrupo }) => {
+        const linhas = doGrupo.map((membro) => {
+          const { id } = membro;
+          return { membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] };
+        });
+        const partes: HTMLElement[] = [el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`)];
+        for (let n = 0; n < linhas.length; n += PESSOAS_POR_BLOCO) {
+          partes.push(blocoDe(`${titulo} ${n}`, linhas.slice(n, n + PESSOAS_POR_BLOCO)));
+        }
+        return partes;
+      },
+    );
     arrumar(lista, elementos);
+    for (const [chave, { elemento }] of blocos) {
+      if (elemento.isConnected) continue;
+      aVista.unobserve(elemento);
+      blocos.delete(chave);
+    }
+    esquecerQuemSaiu();
   };
 }

@@ -37,3 +37,39 @@ test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
   await expect(page.locator('[data-mesma]')).toHaveText('Duda');
   await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 1', 'Offline — 2']);
 });
+
+test('numa sala cheia só se desenha quem está à vista, e rolar não muda nada de lugar', async ({ page }) => {
+  await abrirBancada(
+    page,
+    `import { el } from './shared/client/dom.ts';
+     import { criarListaDeMembros } from './shared/client/membros/lista.ts';
+     const membros = Array.from({ length: 500 }, (_, n) => ({
+       id: 'p' + n, usuario: 'Pessoa ' + (100 + n), papel: 'membro', cargos: [], cor_cargo: null }));
+     const [coluna, lista] = [el('div', { class: 'coluna' }), el('div')];
+     coluna.append(lista);
+     document.body.append(coluna);
+     const desenhar = criarListaDeMembros(lista, (_pessoa, classe) => el('span', { class: classe }));
+     window.desenhar = (status) => desenhar({
+       membros, cargos: [], statusDe: (id) => status[id] ?? 'offline', atividades: {}, ouvindo: {} });
+     window.desenhar({});`,
+    { corpo: '<style>.coluna { height: 600px; overflow: auto; overflow-anchor: none }</style>' },
+  );
+  const [coluna, linhas] = [page.locator('.coluna'), page.locator('.membro')];
+  const altura = () => coluna.evaluate(({ scrollHeight }) => scrollHeight);
+  await expect(linhas.first()).toHaveText('Pessoa 100');
+  const antes = await altura();
+  expect(await linhas.count()).toBeLessThan(60);
+  // De quem está longe fica o nome, e quem o procura o acha.
+  await expect(coluna).toContainText('Pessoa 599');
+
+  await coluna.evaluate((elemento) => elemento.scrollTo(0, 11_000));
+  const nomeAVista = page.getByText('Pessoa 350', { exact: true });
+  await expect(nomeAVista).toBeInViewport();
+  expect(await altura()).toBe(antes);
+  expect(await linhas.count()).toBeLessThan(60);
+  await page.evaluate("window.desenhar({ p250: 'online' })");
+  await expect(page.getByRole('heading')).toHaveText(['Online — 1', 'Offline — 499']);
+  await expect(nomeAVista).not.toBeInViewport();
+  await coluna.evaluate((elemento) => elemento.scrollTo(0, 0));
+  await expect(linhas.first()).toHaveText('Pessoa 350');
+});

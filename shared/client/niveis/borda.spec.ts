@@ -1,6 +1,9 @@
 import { expect, type Locator, test } from '@playwright/test';
 import { abrirBancada } from '../../../testes/bancada.ts';
 
+/** Decodificar a arte e guardar o quadro parado são 0,3 s de processador, que numa máquina cheia demoram a vir. */
+const ANALISADA = { timeout: 30_000 };
+
 /** O que a arte disse a um avatar até agora. */
 const encaixe = (avatar: Locator) =>
   avatar.evaluate(({ style }) =>
@@ -34,14 +37,14 @@ test('a foto se encaixa no buraco da arte, e na próxima visita já aparece enca
   await expect(a).toHaveClass('com-fundo fundo-fam-dragao');
   expect(await encaixe(a)).toEqual(['', '', '']);
   entregar();
-  await expect.poll(() => encaixe(a)).toEqual(['0.488', '0.863', 'url("blob:']);
+  await expect.poll(() => encaixe(a), ANALISADA).toEqual(['0.488', '0.863', 'url("blob:']);
 
   await abrir();
   expect(await encaixe(a)).toEqual(['0.488', '0.863', '']);
   // A arte que chega tarde não é mais a do fundo que o avatar tem.
   await page.evaluate(`vestir('a', 'ouro')`);
   entregar();
-  await expect.poll(() => encaixe(b)).toEqual(['0.488', '0.863', 'url("blob:']);
+  await expect.poll(() => encaixe(b), ANALISADA).toEqual(['0.488', '0.863', 'url("blob:']);
   expect(await encaixe(a)).toEqual(['', '', '']);
   await expect(a).toHaveClass('com-fundo fundo-ouro');
 });

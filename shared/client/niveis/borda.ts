@@ -84,8 +84,10 @@ export async function ajustarArte(elemento: HTMLElement, endereco: string): Prom
 /** Veste um avatar com um fundo do catálogo; sem fundo, ou com um que não existe, tira o que ele tinha. */
 export function aplicarFundo(elemento: HTMLElement, id: string | null): HTMLElement {
   const { classList, style } = elemento;
-  classList.remove('com-fundo', ...classesFundo());
-  for (const variavel of VARIAVEIS_ARTE) style.removeProperty(variavel);
+  if (classList.contains('com-fundo')) {
+    classList.remove('com-fundo', ...classesFundo());
+    for (const variavel of VARIAVEIS_ARTE) style.removeProperty(variavel);
+  }
   const fundo = fundoPorId.get(id ?? '');
   if (!fundo) return elemento;
 

@@ -11,6 +11,7 @@ import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
+import { segurarCliqueDuplo } from '../ui/index.ts';
 import { ligarVoz } from '../voz/index.ts';
 import { insistir } from './insistir.ts';
 import { criarNucleo } from './nucleo.ts';
@@ -25,7 +26,17 @@ export type { Plataforma } from './plataforma.ts';
  */
 export function ligarPagina(plataforma: Plataforma): void {
   const nucleo = criarNucleo(plataforma);
-  const { api, pagina, ligacao, aviso, carregarSalas } = nucleo;
+  const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
+
+  /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
+  function pedirTudo() {
+    const alvo = plataforma.lugarInicial();
+    const pedidos = { conta: api.eu(), salas: carregarSalas(), detalhe: alvo ? api.abrirSala(alvo) : undefined };
+    // Sem conta, os outros também são recusados, e é dela que se fala.
+    for (const pedido of Object.values(pedidos)) pedido?.catch(() => {});
+    return { alvo, ...pedidos };
+  }
+  let primeiros: ReturnType<typeof pedirTudo> | null = pedirTudo();
 
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
@@ -41,21 +52,21 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarConta(nucleo, { notificacoes });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
+  segurarCliqueDuplo();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
-  ligacao.aoConectar(() => {
-    if (pagina.estado.eu) carregarSalas().catch(() => {});
-  });
+  ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
 
   async function iniciar(): Promise<void> {
-    const eu = await api.eu();
+    const { alvo, conta, salas, detalhe } = primeiros ?? pedirTudo();
+    primeiros = null;
+    const eu = await conta;
     // Sem sessão, a página já está a caminho do login.
     if (!eu) return;
     pagina.mudar({ eu });
-    await carregarSalas();
-    const alvo = plataforma.lugarInicial();
-    if (alvo) await conversa.abrirSala(alvo, { silencioso: true });
+    await salas;
+    if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     notificacoes.iniciar();
   }

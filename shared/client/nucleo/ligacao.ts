@@ -89,7 +89,18 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
       });
     });
 
+  let abrindo: Promise<void> | null = new Promise((pronta) => {
+    const terminar = () => {
+      abrindo = null;
+      pronta();
+    };
+    socket.once('connect', terminar);
+    socket.once('connect_error', terminar);
+  });
+
   return {
+    /** Enquanto a página abre, a primeira conexão ainda vem, e quem precisa dela espera; depois, nada. */
+    abrindo: () => abrindo,
     /** O id desta conexão, que muda a cada volta; nada enquanto ela não está de pé. */
     id: () => socket.id ?? null,
     conectada: () => socket.connected,

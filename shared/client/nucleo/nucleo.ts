@@ -3,6 +3,7 @@ import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
 import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
 import type { Pedir } from '../protocolo/pedir.ts';
 import type { Falha } from '../protocolo/resultado.ts';
+import type { RespostaDaRota } from '../protocolo/rotas.ts';
 import {
   type Aviso,
   criarMenuContexto,
@@ -37,6 +38,8 @@ export interface Nucleo {
   popover: Popover;
   avatar: Avatar;
   carregarSalas: () => Promise<void>;
+  /** Carrega as salas de novo só se a lista que a página tem não é a desta marca. */
+  conferirSalas: (marca: string) => Promise<void>;
 }
 
 const recusado = (resposta: unknown): resposta is Falha =>
@@ -61,12 +64,17 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
   const casca = criarCasca(pagina);
   const aviso = criarTorradas(casca.torradas);
 
-  let pedidosDeSalas = 0;
+  let ultimaLista: Promise<RespostaDaRota<'GET /salas'>> | null = null;
   async function carregarSalas(): Promise<void> {
-    const vez = ++pedidosDeSalas;
-    const salas = await api.listarSalas();
+    const pedida = api.listarSalas();
+    ultimaLista = pedida;
+    const { salas } = await pedida;
     // Uma resposta atrasada traria de volta o que já mudou.
-    if (vez === pedidosDeSalas) pagina.mudar({ salas: emOrdem(salas) });
+    if (pedida === ultimaLista) pagina.mudar({ salas: emOrdem(salas) });
+  }
+  async function conferirSalas(marca: string): Promise<void> {
+    const lista = await ultimaLista?.catch(() => null);
+    if (lista?.marca !== marca) await carregarSalas();
   }
 
   return {
@@ -83,5 +91,6 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
     popover: criarPopover(),
     avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl, plataforma.token() ?? undefined),
     carregarSalas,
+    conferirSalas,
   };
 }

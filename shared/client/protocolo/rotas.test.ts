@@ -7,7 +7,7 @@ const pedir: Pedir = async () => ({}) as never;
 const id: string = 'a1';
 
 test('o método e o endereço dizem a resposta e o corpo', async () => {
-  expectTypeOf(await pedir('GET', '/salas')).toEqualTypeOf<{ salas: SalaNaTrilha[] }>();
+  expectTypeOf(await pedir('GET', '/salas')).toEqualTypeOf<{ salas: SalaNaTrilha[]; marca: string }>();
   expectTypeOf(await pedir('POST', `/amigos/${id}/aceitar`))
     .toHaveProperty('estado')
     .toEqualTypeOf<'amigos'>();

@@ -79,6 +79,8 @@ export type Pedido<Nome extends NomeDePedido> = campos.Lido<(typeof pedidos)[Nom
 export type PedidoEnviado<Nome extends NomeDePedido> = Partial<Pedido<Nome>>;
 
 export interface EstadoDaSalaAberta {
+  /** Igual à do detalhe da sala, nada mudou nela entre um e outro. */
+  marca: string;
   presencas: Record<string, StatusDePresenca>;
   online: string[];
   transmissoes: Transmissao[];
@@ -113,7 +115,8 @@ export type PerfilAtualizado = PessoaPublica;
 
 /** Cada aviso do servidor às páginas, com o que carrega. */
 export interface Anuncios {
-  'servidor:versao': { versao: string; gitSha: string };
+  /** O começo de cada conexão. A marca é a da lista de salas, se nada mudou nelas desde que foi lida. */
+  'servidor:versao': { versao: string; gitSha: string; marca: string };
   'servidor:trocando': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };

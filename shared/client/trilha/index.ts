@@ -201,7 +201,9 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidasDoCanal: naoLidas.doCanal,
     /** Uma conversa direta tem a sua própria contagem, fora da trilha. */
     marcarNaoLida(salaId: string, canalId: string | null): void {
-      if (!canalId || !salaDe(salaId)) return;
+      if (!canalId) return;
+      // A pessoa entrou nesta sala por outra aba.
+      if (!salaDe(salaId)) return void nucleo.carregarSalas().catch(() => {});
       naoLidas.marcar(salaId, canalId);
       contar();
     },

@@ -1,5 +1,5 @@
-/** O que o Esc fecha antes de poder levar ao Início. */
-const ABERTO_POR_CIMA = [
+/** O que está aberto por cima da conversa: o Esc o fecha antes de poder levar ao Início. */
+export const ABERTO_POR_CIMA = [
   '.modal-fundo',
   '.visor',
   '.aj-fundo',

@@ -1,4 +1,5 @@
 export { busca } from './busca.ts';
+export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
 export { type Alvo, colocar, type OndeFica } from './lugar.ts';
@@ -11,7 +12,8 @@ export {
   type Modal,
   modal,
   type OpcoesDoModal,
+  prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
-export { criarPopover, type Popover, posicionarAncorado, vigiarCliques } from './popover.ts';
+export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';

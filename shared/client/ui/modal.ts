@@ -49,12 +49,12 @@ function sair(fundo: HTMLElement): void {
 }
 
 /**
- * Enquanto há um diálogo, o teclado fica nele e no que se abriu a partir dele: tudo isso entra na página depois. O que
+ * Enquanto há um diálogo ou uma imagem na janela inteira, o teclado fica nele e no que se abriu a partir dele: tudo isso entra na página depois. O que
  * veio antes espera, menos os avisos, que só se leem.
  */
-function prenderTeclado(): void {
+export function prenderTeclado(): void {
   const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
-  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo'));
+  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor'));
   partes.forEach((parte, lugar) => {
     if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
   });

@@ -1,11 +1,35 @@
 import { colocar, type OndeFica } from './lugar.ts';
 
-/** Chama `aoClicar` em cada clique da página, menos no que está acontecendo agora. Devolve como desistir. */
-export function vigiarCliques(aoClicar: (evento: MouseEvent) => void): () => void {
-  const armar = setTimeout(() => document.addEventListener('click', aoClicar, true));
+/** O que se abre por cima da página, e quem fica com o teclado. */
+export const CAMADAS = '.modal-fundo, .visor, .menu-contexto, [data-popover]';
+
+/**
+ * Chama `aoSair` quando a pessoa clica fora da caixa ou aperta Esc; não no clique que está acontecendo agora, nem no
+ * que se abriu a partir dela. Devolve como desistir.
+ */
+export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Element): () => void {
+  const vigia = new AbortController();
+  const ouvir = { capture: true, signal: vigia.signal };
+  const veioDepois = (camada: Element) =>
+    (caixa.compareDocumentPosition(camada) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+
+  function aoClicar({ target }: MouseEvent): void {
+    if (!(target instanceof Element) || caixa.contains(target) || ancora?.contains(target)) return;
+    const camada = target.closest(CAMADAS);
+    if (!camada || !veioDepois(camada)) aoSair();
+  }
+  function aoTeclar(evento: KeyboardEvent): void {
+    if (evento.key !== 'Escape' || [...document.querySelectorAll(CAMADAS)].some(veioDepois)) return;
+    evento.stopPropagation();
+    aoSair();
+  }
+  const armar = setTimeout(() => {
+    document.addEventListener('click', aoClicar, ouvir);
+    document.addEventListener('keydown', aoTeclar, ouvir);
+  });
   return () => {
     clearTimeout(armar);
-    document.removeEventListener('click', aoClicar, true);
+    vigia.abort();
   };
 }
 
@@ -25,9 +49,13 @@ export function criarPopover(): Popover {
   let atual: { elemento: HTMLElement; ancora: Element; onde?: OndeFica; largar: () => void } | null = null;
 
   function fechar(): void {
-    atual?.largar();
-    atual?.elemento.remove();
+    if (!atual) return;
+    const { elemento, ancora, largar } = atual;
+    const devolverFoco = elemento.contains(document.activeElement);
     atual = null;
+    largar();
+    elemento.remove();
+    if (devolverFoco && ancora instanceof HTMLElement) ancora.focus({ preventScroll: true });
   }
 
   return {
@@ -36,11 +64,7 @@ export function criarPopover(): Popover {
       elemento.dataset.popover = '1';
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
-      const largar = vigiarCliques(({ target }) => {
-        // O clique de fora fecha e segue para onde ia.
-        if (!elemento.contains(target as Node)) fechar();
-      });
-      atual = { elemento, ancora, onde, largar };
+      atual = { elemento, ancora, onde, largar: vigiarSaida(elemento, fechar) };
       return elemento;
     },
     fechar,

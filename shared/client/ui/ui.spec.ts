@@ -145,8 +145,8 @@ test('o Tab fica no diálogo de cima e no que se abriu a partir dele', async ({ 
   expect(await paradas()).toEqual(['Emoji', 'Fechar', 'Sorriso']);
   await page.evaluate(() => void window.ui.confirmar({ titulo: 'Cima', botao: 'Sim' }));
   expect(await paradas()).toEqual(['Cancelar', 'Sim']);
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
+  // A caixa, e depois os dois diálogos.
+  for (let camadas = 3; camadas > 0; camadas--) await page.keyboard.press('Escape');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect(await paradas()).toContain('Fora');
 });
@@ -217,6 +217,50 @@ test('uma caixa fechada no mesmo instante não deixa vigia para trás', async ({
     await new Promise((pronto) => setTimeout(pronto, 20));
   });
   expect(await diario(page)).toEqual([]);
+});
+
+test('uma caixa espera o diálogo aberto a partir dela; o Esc fecha um por vez e devolve o foco', async ({ page }) => {
+  await abrir(page, '<button>Figurinhas</button>');
+  await page.evaluate(() => {
+    const popover = window.ui.criarPopover();
+    const ancora = document.querySelector('button');
+    ancora?.addEventListener('click', () => {
+      const apagar = Object.assign(document.createElement('button'), { textContent: 'Apagar' });
+      apagar.addEventListener('click', () => window.ui.confirmar({ titulo: 'Apagar mesmo?', botao: 'Sim' }));
+      popover.abrir(apagar, ancora);
+    });
+  });
+  const caixa = page.locator('[data-popover]');
+  const ancora = page.getByRole('button', { name: 'Figurinhas' });
+  await ancora.click();
+  await caixa.click();
+  await page.getByRole('button', { name: 'Sim' }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await caixa.click();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(caixa).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(caixa).toHaveCount(0);
+  await expect(ancora).toBeFocused();
+});
+
+test('o segundo clique de um duplo não desfaz o primeiro nem cai no que estava embaixo', async ({ page }) => {
+  await abrir(page, '<button style="position: fixed; inset: 0; width: 100%">Embaixo</button>');
+  await page.evaluate(() => {
+    window.ui.segurarCliqueDuplo();
+    const abrirDialogo = () => {
+      window.diario.push('embaixo');
+      const { campo: conteudo } = window.ui.campoTexto('Nome');
+      window.ui.modal({ titulo: 'Aberto', conteudo, acoes: [{ texto: 'Pronto', aoClicar: (fechar) => fechar() }] });
+    };
+    document.querySelector('button')?.addEventListener('click', abrirDialogo);
+  });
+  await page.mouse.dblclick(5, 5);
+  await expect(page.getByLabel('Nome')).toBeFocused();
+  await page.getByRole('button', { name: 'Pronto' }).dblclick();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(await diario(page)).toEqual(['embaixo']);
 });
 
 test('o Esc só leva ao Início quando nada mais o espera', async ({ page }) => {

@@ -37,6 +37,7 @@ export interface EuNaSala {
 
 /** Tudo o que a tela de uma sala precisa, numa resposta. */
 export interface DetalheDaSala {
+  marca: string;
   dm: { outro: PessoaComPresenca; relacao: Relacao; bloqueada: boolean } | null;
   sala: LinhaDaSala;
   papel: Papel;
@@ -69,7 +70,7 @@ export interface ParticipanteNaVoz {
 export type VozDasSalas = Record<string, { canalId: string; nome: string; participantes: ParticipanteNaVoz[] }[]>;
 
 export const salas = {
-  'GET /salas': responde<{ salas: SalaNaTrilha[] }>(),
+  'GET /salas': responde<{ salas: SalaNaTrilha[]; marca: string }>(),
   'POST /salas': le({ nome: texto }).responde<{ sala: LinhaDaSala }>(),
   'GET /voz/salas': responde<{ salas: VozDasSalas }>(),
 
