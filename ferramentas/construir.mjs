@@ -58,10 +58,24 @@ const paginas = ({ desenvolvendo }) => ({
   external: ['*.woff2', '*.png', '*.svg', '*.webp'],
 });
 
+/** O microfone no fio de áudio: dois programas soltos, porque ali não há `import` nem como buscar o filtro. */
+const AUDIO = {
+  ...COMUM,
+  entryPoints: {
+    rnnoise: 'shared/client/microfone/audio/modulo.ts',
+    microfone: 'shared/client/microfone/audio/processador.ts',
+  },
+  outdir: 'dist/web/audio',
+  format: 'iife',
+  target: 'es2022',
+  loader: { '.wasm': 'base64' },
+  minify: true,
+};
+
 /** Constrói servidor e páginas em `dist/`; `aoMudar` liga a vigia e é chamada depois de cada nova construção. */
 export async function construir({ aoMudar } = {}) {
   const esbuild = await import('esbuild');
-  const opcoes = [SERVIDOR, paginas({ desenvolvendo: Boolean(aoMudar) })];
+  const opcoes = [SERVIDOR, AUDIO, paginas({ desenvolvendo: Boolean(aoMudar) })];
   if (!aoMudar) return Promise.all(opcoes.map((opcao) => esbuild.build(opcao)));
 
   const aviso = {

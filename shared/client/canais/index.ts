@@ -1,23 +1,31 @@
 import type { Conversa } from '../conversa/index.ts';
 import { el, mantendoFoco } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
 import { ate, type Trilha } from '../trilha/index.ts';
+import type { VozDaPagina } from '../voz/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';
 import { ligarOpcoes } from './opcoes.ts';
 import { excluirTopico, itemDoTopico } from './topicos.ts';
 
 /** Os canais da sala aberta, na lateral. */
-export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }): void {
+export function ligarCanais(
+  nucleo: Nucleo,
+  { conversa, trilha, voz }: { conversa: Conversa; trilha: Trilha; voz: VozDaPagina },
+): void {
   const { pagina, ligacao, casca, aviso } = nucleo;
   const { estado } = pagina;
   const textoEl = el('div');
   const mexer = ligarOpcoes(nucleo, conversa);
+  const vozEl = el('div');
   const lugar = el(
     'nav',
     { 'data-modos': 'sala', 'aria-label': 'Canais' },
     el('h2', { class: 'grupo' }, 'Canais de texto', mexer.criarCanal('texto')),
     textoEl,
+    el('h2', { class: 'grupo' }, 'Canais de voz', mexer.criarCanal('voz')),
+    vozEl,
   );
   casca.corpoDaLateral.append(lugar);
 
@@ -33,10 +41,12 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
     });
 
   function desenharCanal(canal: Canal): HTMLElement {
+    const deVoz = canal.tipo === 'voz';
     const aberto = canal.id === estado.canalAtual;
-    const naoLidas = porLer(canal);
+    const naoLidas = deVoz ? 0 : porLer(canal);
     const abrir = () => {
       if (canal.bloqueado) aviso('Você não tem acesso a este canal.', true);
+      else if (deVoz) voz.entrar(canal);
       else conversa.abrirCanal(canal.id);
     };
     const linha = el(
@@ -48,7 +58,7 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
         'aria-current': aberto && 'true',
         onclick: abrir,
       },
-      el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '#'),
+      el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, deVoz ? icone(ICONES.volume) : '#'),
       el('span', { class: 'canal-nome', title: canal.nome }, canal.nome),
     );
     marcarCanal(linha, canal);
@@ -59,24 +69,33 @@ export function ligarCanais(nucleo: Nucleo, { conversa, trilha }: { conversa: Co
   function desenhar(): void {
     const { detalhe } = estado;
     if (!detalhe || detalhe.dm) return;
-    const canais = detalhe.canais.filter(({ tipo, topico_de: topicoDe }) => tipo === 'texto' && topicoDe === null);
+    const canais = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === null);
     mantendoFoco(lugar, () => {
       textoEl.replaceChildren();
+      vozEl.replaceChildren();
       const lugarDe = prepararCategorias({
         textoEl,
+        vozEl,
         canais,
         categorias: detalhe.categorias,
-        ativo: ({ id }) => id === estado.canalAtual,
+        ativo: ({ id }) => id === estado.canalAtual || id === estado.chamada.canalId,
         aoRedesenhar: desenhar,
         botoesDe: mexer.botoesDaCategoria,
       });
       for (const canal of canais) {
         const topicos = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === canal.id);
-        lugarDe(canal)?.append(desenharCanal(canal), ...topicos.map(desenharTopico));
+        const embaixo = canal.tipo === 'voz' ? [voz.listaDe(canal.id)] : topicos.map(desenharTopico);
+        lugarDe(canal)?.append(desenharCanal(canal), ...embaixo);
       }
     });
   }
   pagina.observar(['detalhe', 'canalAtual', 'naoLidas'], desenhar);
+  let canalDaChamada: string | null = null;
+  pagina.observar(['chamada'], () => {
+    // O microfone e as pessoas da chamada mudam a toda hora, e não mexem nos canais.
+    if (estado.chamada.canalId !== canalDaChamada) desenhar();
+    canalDaChamada = estado.chamada.canalId;
+  });
 
   ligacao.ouvir('sala:canais', ({ salaId, canais, categorias, excluido }) => {
     const { detalhe, canalAtual } = estado;

@@ -1,7 +1,28 @@
 import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import type { ContaPropria, MusicaOuvindo, StatusDePresenca, Transmissao } from '../protocolo/registros.ts';
+import type {
+  ContaPropria,
+  MusicaOuvindo,
+  ParticipanteNaLista,
+  StatusDePresenca,
+  Transmissao,
+} from '../protocolo/registros.ts';
 import type { SalaNaTrilha } from '../protocolo/rotas.ts';
+
+/** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
+export interface Chamada {
+  canalId: string | null;
+  /** O canal em que ainda está entrando. */
+  entrandoEm: string | null;
+  /** A conexão caiu, e a volta é sozinha. */
+  reconectando: boolean;
+  mudo: boolean;
+  surdo: boolean;
+  /** O id desta conexão entre os participantes. */
+  meuSocket: string | null;
+  /** Quantas estão no canal, com ela. */
+  pessoas: number;
+}
 
 /** O que a página mostra agora. Uma conversa direta é uma sala de duas pessoas. */
 export interface Estado {
@@ -17,6 +38,13 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** Quem está em cada canal de voz da sala aberta. */
+  vozes: Readonly<Record<string, readonly ParticipanteNaLista[]>>;
+  chamada: Readonly<Chamada>;
+  /** As conexões que falam agora. Muda muitas vezes por segundo: nenhuma lista se refaz por isto. */
+  falando: ReadonlySet<string>;
+  /** A ida e volta da chamada; nada enquanto não se sabe. */
+  latenciaMs: number | null;
   /** Mensagens por ler em todas as conversas que fazem barulho. */
   naoLidas: number;
 }
@@ -35,6 +63,18 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    vozes: {},
+    chamada: {
+      canalId: null,
+      entrandoEm: null,
+      reconectando: false,
+      mudo: false,
+      surdo: false,
+      meuSocket: null,
+      pessoas: 0,
+    },
+    falando: new Set(),
+    latenciaMs: null,
     naoLidas: 0,
   };
   const noQuadro: { campos: readonly Campo[]; desenhar: () => void }[] = [];

@@ -12,6 +12,7 @@ import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
+import { ligarVoz } from '../voz/index.ts';
 import { insistir } from './insistir.ts';
 import { criarNucleo } from './nucleo.ts';
 import type { Plataforma } from './plataforma.ts';
@@ -41,13 +42,15 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo);
+  const voz = ligarVoz(nucleo);
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
-  ligarCanais(nucleo, { conversa, trilha });
+  ligarCanais(nucleo, { conversa, trilha, voz });
   ligarMembros(nucleo);
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
+  nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
 

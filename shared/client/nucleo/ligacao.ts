@@ -105,6 +105,10 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     id: () => socket.id ?? null,
     conectada: () => socket.connected,
     perguntar,
+    /** Troca uma conexão que parece viva e já não responde. */
+    religar(): void {
+      socket.disconnect().connect();
+    },
     /** Conta algo que ninguém responde. Sem conexão, já não interessa. */
     contar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
       if (socket.connected) socket.emit(nome as string, dados);

@@ -1,0 +1,204 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PADRAO } from '../microfone/ajustes.ts';
+import type { Chamada } from '../nucleo/estado.ts';
+import type { Ligacao } from '../nucleo/ligacao.ts';
+import { criarVoz } from './cliente.ts';
+
+const abrirMicrofone = vi.hoisted(() => vi.fn());
+vi.mock('../microfone/index.ts', () => ({ criarMicrofone: abrirMicrofone }));
+vi.mock('./pares.ts', () => ({
+  criarPares: () => ({
+    abrir: async () => null,
+    fechar() {},
+    fecharTodos() {},
+    acertar() {},
+    porVoz: async () => {},
+    conexoes: () => [],
+  }),
+}));
+
+/** Uma voz com o servidor nas mãos do teste: cada pedido espera a resposta que ele der. */
+function montar() {
+  const ouvintes = new Map<string, (dados?: unknown) => void>();
+  const pedidos: [nome: string, dados: unknown][] = [];
+  let responder: ((resposta: unknown) => void) | null = null;
+  let conectada = true;
+  const ouvir = (nome: string, fazer: (dados?: unknown) => void) => ouvintes.set(nome, fazer);
+  const ligacao = {
+    conectada: () => conectada,
+    contar: (nome: string, dados: unknown) => conectada && pedidos.push([nome, dados]),
+    async perguntar(nome: string, dados: unknown, aoResponder: (resposta: unknown) => void) {
+      pedidos.push([nome, dados]);
+      responder = aoResponder;
+    },
+    ouvir,
+    aoCair: (fazer: () => void) => ouvir('cair', fazer),
+    aoConectar: (fazer: () => void) => ouvir('conectar', fazer),
+  } as unknown as Ligacao;
+  const estado = { chamada: {} as Chamada };
+  const [aviso, aoMovimento, aoEncerrar] = [vi.fn(), vi.fn(), vi.fn()];
+  const voz = criarVoz({
+    ligacao,
+    obterIce: async () => ({}),
+    preferencias: { volume: () => 1, silenciada: () => false, definirVolume() {}, silenciar() {} },
+    ajustes: () => PADRAO,
+    aviso,
+    aoMudar: (chamada) => Object.assign(estado, { chamada }),
+    aoFalar() {},
+    aoMedir() {},
+    aoMovimento,
+    aoEncerrar,
+  });
+  return {
+    voz,
+    estado,
+    pedidos,
+    aviso,
+    aoMovimento,
+    aoEncerrar,
+    responder: (resposta: unknown) => responder?.(resposta),
+    aceitar: (eu = 'eu-1', participantes: object[] = []) =>
+      responder?.({ ok: true, canal: { id: 'c' }, eu, participantes }),
+    chegar: (nome: string, dados?: unknown) => ouvintes.get(nome)?.(dados),
+    cair() {
+      conectada = false;
+      responder?.({ ok: false, erro: 'Sem conexão.', caiu: true });
+      ouvintes.get('cair')?.();
+    },
+    conectar() {
+      conectada = true;
+      ouvintes.get('conectar')?.();
+    },
+  };
+}
+
+const microfone = () => {
+  const trilha = { enabled: true };
+  return { trilha, stream: { getAudioTracks: () => [trilha] }, parar: vi.fn(), definir: async () => {} };
+};
+const semMicrofone = () => Object.assign(new Error('não há'), { name: 'NotFoundError' });
+/** Deixa correr o que já foi pedido. */
+const passar = () => vi.advanceTimersByTimeAsync(1);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  abrirMicrofone.mockReset().mockImplementation(async () => microfone());
+});
+afterEach(() => vi.useRealTimers());
+
+test('quem desiste de entrar não fica no canal, em nenhum ponto do caminho', async () => {
+  const { voz, estado, pedidos, aceitar } = montar();
+  let abriu = (_: unknown) => {};
+  abrirMicrofone.mockReturnValueOnce(
+    new Promise((pronto) => {
+      abriu = pronto;
+    }),
+  );
+  const naPermissao = voz.entrar('c');
+  await vi.waitFor(() => expect(abrirMicrofone).toHaveBeenCalled());
+  voz.sair();
+  const solto = microfone();
+  abriu(solto);
+  expect(await naPermissao).toEqual({ ok: false });
+  expect(solto.parar).toHaveBeenCalled();
+
+  const naResposta = voz.entrar('c');
+  await vi.waitFor(() => expect(pedidos.at(-1)?.[0]).toBe('voz:entrar'));
+  voz.sair();
+  expect(pedidos.at(-1)).toEqual(['voz:sair', {}]);
+  aceitar();
+  expect(await naResposta).toEqual({ ok: false });
+  expect(estado.chamada).toMatchObject({ canalId: null, entrandoEm: null });
+});
+
+test('uma queda no meio da entrada a pede de novo; uma queda na chamada volta a ela, a não ser que outro aparelho a tenha', async () => {
+  const { voz, estado, pedidos, aceitar, responder, cair, conectar, aoEncerrar } = montar();
+  const entrou = voz.entrar('c');
+  await vi.waitFor(() => expect(pedidos).toHaveLength(1));
+  cair();
+  expect(estado.chamada.entrandoEm).toBe('c');
+  conectar();
+  expect(pedidos).toEqual(Array(2).fill(['voz:entrar', { canalId: 'c', mudo: false, surdo: false }]));
+  aceitar('eu-1');
+  expect(await entrou).toMatchObject({ ok: true });
+
+  cair();
+  expect(estado.chamada).toMatchObject({ canalId: 'c', reconectando: true });
+  conectar();
+  expect(pedidos.at(-1)).toEqual(['voz:entrar', { canalId: 'c', retomar: true, mudo: false, surdo: false }]);
+  // A volta também pode cair.
+  cair();
+  conectar();
+  aceitar('eu-2');
+  expect(estado.chamada).toMatchObject({ canalId: 'c', reconectando: false, meuSocket: 'eu-2' });
+
+  cair();
+  conectar();
+  responder({ ok: false, erro: 'Em outro aparelho.', outroAparelho: true });
+  expect(estado.chamada.canalId).toBe(null);
+  expect(aoEncerrar).toHaveBeenCalledWith('outro-aparelho');
+});
+
+test('sem microfone se entra muda, e o que a pessoa escolhe por último é o que vale', async () => {
+  const { voz, estado, pedidos, aceitar, aviso } = montar();
+  const entrar = async () => {
+    const antes = pedidos.length;
+    const entrou = voz.entrar('c');
+    await vi.waitFor(() => expect(pedidos.slice(antes).at(-1)?.[0]).toBe('voz:entrar'));
+    aceitar();
+    return entrou;
+  };
+  abrirMicrofone.mockRejectedValueOnce(semMicrofone());
+  expect(await entrar()).toEqual({ ok: true, semMicrofone: 'Nenhum microfone encontrado.' });
+  expect(estado.chamada.mudo).toBe(true);
+  abrirMicrofone.mockRejectedValueOnce(semMicrofone());
+  expect(await voz.definirMudo(false)).toBe(false);
+  expect(aviso).toHaveBeenCalledWith('Nenhum microfone encontrado. Você continua na voz, só ouvindo.', true);
+  // Não foi ela que quis ficar muda.
+  voz.sair();
+  expect(estado.chamada.mudo).toBe(false);
+
+  abrirMicrofone.mockRejectedValueOnce(semMicrofone());
+  await entrar();
+  const tarde = microfone();
+  let permitir = () => {};
+  abrirMicrofone.mockReturnValueOnce(
+    new Promise((pronto) => {
+      permitir = () => pronto(tarde);
+    }),
+  );
+  const falar = voz.definirMudo(false);
+  await passar();
+  voz.definirSurdo(true);
+  permitir();
+  expect(await falar).toBe(false);
+  expect([estado.chamada.mudo, tarde.trilha.enabled]).toEqual([true, false]);
+  // Falar também volta a ouvir; voltar a ouvir não reabre o microfone.
+  expect(await voz.definirMudo(false)).toBe(true);
+  expect(pedidos.at(-1)).toEqual(['voz:estado', { mudo: false, surdo: false }]);
+  voz.definirSurdo(true);
+  voz.definirSurdo(false);
+  expect([estado.chamada.mudo, tarde.trilha.enabled]).toEqual([true, false]);
+  voz.sair();
+  expect(estado.chamada.mudo).toBe(true);
+});
+
+test('cada pessoa entra e sai uma vez só, por mais conexões que troque', async () => {
+  const { voz, estado, pedidos, aceitar, chegar, aoMovimento } = montar();
+  const entrou = voz.entrar('c');
+  await vi.waitFor(() => expect(pedidos).toHaveLength(1));
+  aceitar('eu-1', [{ socketId: 'bia-1', usuarioId: 'bia' }]);
+  await entrou;
+  chegar('voz:entrou', { canalId: 'c', participante: { socketId: 'bia-2', usuarioId: 'bia' } });
+  chegar('voz:saiu', { canalId: 'c', socketId: 'bia-1' });
+  chegar('voz:entrou', { canalId: 'outro', participante: { socketId: 'x', usuarioId: 'x' } });
+  expect([estado.chamada.pessoas, aoMovimento.mock.calls]).toEqual([2, []]);
+  chegar('voz:entrou', { canalId: 'c', participante: { socketId: 'caio-1', usuarioId: 'caio' } });
+  chegar('voz:saiu', { canalId: 'c', socketId: 'bia-2' });
+  chegar('voz:saiu', { canalId: 'c', socketId: 'bia-2' });
+  expect([estado.chamada.pessoas, aoMovimento.mock.calls]).toEqual([2, [['entrou'], ['saiu']]]);
+  chegar('voz:fim', { canalId: 'outro' });
+  expect(estado.chamada.canalId).toBe('c');
+  chegar('voz:fim', { canalId: 'c' });
+  expect(estado.chamada.canalId).toBe(null);
+});

@@ -1,0 +1,322 @@
+import type { ObterIce } from '../ice.ts';
+import { type AjustesDoMicrofone, mensagemDeErro } from '../microfone/ajustes.ts';
+import { criarMicrofone, type Microfone } from '../microfone/index.ts';
+import { aplicarSaida } from '../microfone/saida.ts';
+import type { Chamada } from '../nucleo/estado.ts';
+import type { Ligacao, RespostaDe } from '../nucleo/ligacao.ts';
+import type { Anuncios } from '../protocolo/tempo-real.ts';
+import type { Aviso } from '../ui/index.ts';
+import { criarFala } from './fala.ts';
+import { criarLatencia } from './latencia.ts';
+import { criarPares } from './pares.ts';
+import type { Preferencias } from './preferencias.ts';
+
+/** A chave da própria voz no medidor: o id da conexão muda a cada volta. */
+const EU = 'eu';
+/** Quem não responde nisto está numa conexão morta, que de outro jeito ainda pareceria viva por 40 s. */
+const RESPOSTA_MAX_MS = 3000;
+
+export type Encerramento = Anuncios['voz:fim']['motivo'];
+type Entrada = { ok: true; semMicrofone?: string } | { ok: false; erro?: string };
+/** A pessoa saiu ou escolheu outro canal no caminho: não há o que dizer a ela. */
+const DESISTIU: Entrada = { ok: false };
+
+interface OpcoesDaVoz {
+  ligacao: Ligacao;
+  obterIce: ObterIce;
+  preferencias: Preferencias;
+  ajustes: () => AjustesDoMicrofone;
+  aviso: Aviso;
+  aoMudar: (chamada: Chamada) => void;
+  aoFalar: (falando: ReadonlySet<string>) => void;
+  aoMedir: (ms: number | null) => void;
+  /** Outra pessoa entrou no canal, ou saiu dele. */
+  aoMovimento: (movimento: 'entrou' | 'saiu') => void;
+  /** O servidor tirou a pessoa da voz. */
+  aoEncerrar: (motivo: Encerramento) => void;
+}
+
+/** A chamada de um canal de voz: entrar, sair, falar, ouvir, e voltar sozinha depois de uma queda. */
+export function criarVoz(opcoes: OpcoesDaVoz) {
+  const { ligacao, preferencias, ajustes, aviso, aoMudar, aoMovimento, aoEncerrar } = opcoes;
+  let chamada: Chamada = {
+    canalId: null,
+    entrandoEm: null,
+    reconectando: false,
+    mudo: false,
+    surdo: false,
+    meuSocket: null,
+    pessoas: 0,
+  };
+  /** Quem está no canal: conexão → conta. */
+  const presentes = new Map<string, string>();
+  /** Cada entrada e cada saída começa uma vez nova; o que foi pedido antes já não vale. */
+  let vez = 0;
+  /** As ofertas a quem já estava valem até a próxima queda, entrada ou saída. */
+  let rodada = 0;
+  /** Cada vez que a pessoa mexe no microfone ou no fone. */
+  let escolhas = 0;
+  let microfone: Microfone | null = null;
+  let ligandoMicrofone: Promise<boolean> | null = null;
+  /** Muda porque o microfone não abriu, e não porque quis. */
+  let mudaPorFalta = false;
+  let conferindo = false;
+  /** A entrada que ainda espera pelo servidor. */
+  let entrada: { pedir: () => void; terminar: (fim: Entrada) => void } | null = null;
+
+  const fala = criarFala((chaves) => {
+    const { mudo, meuSocket } = chamada;
+    const falando = new Set(chaves);
+    // O medidor ainda guarda um resto do som de quem acabou de se calar.
+    if (falando.delete(EU) && !mudo) falando.add(meuSocket ?? EU);
+    opcoes.aoFalar(falando);
+  });
+  const pares = criarPares({
+    obterIce: opcoes.obterIce,
+    enviar: (para, dados) => ligacao.contar('voz:sinal', { para, dados }),
+    eu: () => chamada.meuSocket,
+    voz: () => microfone?.stream ?? null,
+    acertarSom(id, som) {
+      const pessoa = presentes.get(id) ?? '';
+      aplicarSaida(som, ajustes(), preferencias.volume(pessoa));
+      som.muted = chamada.surdo || preferencias.silenciada(pessoa);
+    },
+    aoOuvir: fala.medir,
+    aoPerder: conferirLinha,
+    aoFechar: fala.largar,
+  });
+  const latencia = criarLatencia(pares.conexoes, opcoes.aoMedir);
+
+  function mudar(campos: Partial<Chamada>): void {
+    const pessoas = new Set(presentes.values()).size + 1;
+    chamada = { ...chamada, ...campos };
+    chamada.pessoas = chamada.canalId === null ? 0 : pessoas;
+    aoMudar(chamada);
+  }
+
+  const abrirMicrofone = (): Promise<Microfone> =>
+    criarMicrofone({
+      ajustes: ajustes(),
+      aoFaltar: (falta) =>
+        aviso(
+          falta ? 'Seu microfone sumiu. Você continua na voz, e ele volta quando for ligado.' : 'Microfone de volta.',
+          falta,
+        ),
+    });
+  function calar(): void {
+    for (const trilha of microfone?.stream.getAudioTracks() ?? []) trilha.enabled = !chamada.mudo;
+  }
+  function usarMicrofone(novo: Microfone): void {
+    microfone = novo;
+    calar();
+    fala.medir(EU, novo.stream);
+  }
+  /** Tudo o que a chamada abriu se fecha aqui. */
+  function desligar(): void {
+    rodada++;
+    pares.fecharTodos();
+    fala.parar();
+    latencia.parar();
+    microfone?.parar();
+    microfone = null;
+    presentes.clear();
+    // Quem não tinha microfone não escolheu ficar muda no próximo canal.
+    const mudo = mudaPorFalta ? chamada.surdo : chamada.mudo;
+    mudaPorFalta = false;
+    mudar({ canalId: null, entrandoEm: null, meuSocket: null, reconectando: false, mudo });
+  }
+
+  type Aceita = Extract<RespostaDe<'voz:entrar'>, { ok: true }>;
+  function instalar({ canal, eu, participantes }: Aceita): void {
+    presentes.clear();
+    for (const { socketId, usuarioId } of participantes) presentes.set(socketId, usuarioId);
+    mudar({ canalId: canal.id, entrandoEm: null, meuSocket: eu, reconectando: false });
+    latencia.iniciar();
+    ofertarATodos(participantes.map(({ socketId }) => socketId));
+  }
+  async function ofertarATodos(ids: readonly string[]): Promise<void> {
+    const esta = ++rodada;
+    for (const id of ids) {
+      if (esta !== rodada) return;
+      if (presentes.has(id)) await pares.abrir(id, { ofertante: true }).catch(() => {});
+    }
+  }
+
+  async function entrar(canalId: string): Promise<Entrada> {
+    if (canalId === chamada.canalId) return { ok: true };
+    if (chamada.canalId || chamada.entrandoEm) sair();
+    const esta = ++vez;
+    mudar({ entrandoEm: canalId });
+    // Para a lista já estar aqui quando a primeira conexão precisar dela.
+    opcoes.obterIce();
+    let semMicrofone: string | undefined;
+    const aberto = await abrirMicrofone().catch((erro) => {
+      semMicrofone = mensagemDeErro(erro);
+      return null;
+    });
+    if (esta !== vez) {
+      aberto?.parar();
+      return DESISTIU;
+    }
+    if (aberto) usarMicrofone(aberto);
+    else if (!chamada.mudo) {
+      mudaPorFalta = true;
+      mudar({ mudo: true });
+    }
+    return new Promise((terminar) => {
+      const pedir = () => {
+        const { mudo, surdo } = chamada;
+        // O estado muda aqui dentro: o próximo anúncio do servidor já conta com ele.
+        ligacao.perguntar('voz:entrar', { canalId, mudo, surdo }, (resposta) => {
+          // Sem conexão, o pedido sai de novo quando ela voltar.
+          if (esta !== vez || semResposta(resposta)) return;
+          entrada = null;
+          if (resposta.ok) instalar(resposta);
+          else desligar();
+          terminar(resposta.ok ? { ok: true, semMicrofone } : { ok: false, erro: resposta.erro });
+        });
+      };
+      entrada = { pedir, terminar };
+      pedir();
+    });
+  }
+  const semResposta = (resposta: RespostaDe<'voz:entrar'>): boolean =>
+    !resposta.ok && (!ligacao.conectada() || ('caiu' in resposta && resposta.caiu === true));
+
+  function sair(): void {
+    vez++;
+    entrada?.terminar(DESISTIU);
+    entrada = null;
+    // Também quando a resposta da entrada ainda vem: sem isto o servidor a deixaria no canal.
+    ligacao.contar('voz:sair', {});
+    desligar();
+  }
+
+  /** De volta ao mesmo canal depois de uma queda, a menos que a conta já esteja na voz por outro aparelho. */
+  function voltar(): void {
+    const { canalId, mudo, surdo } = chamada;
+    if (!canalId) return;
+    const esta = vez;
+    ligacao.perguntar('voz:entrar', { canalId, retomar: true, mudo, surdo }, (resposta) => {
+      if (esta !== vez || semResposta(resposta)) return;
+      if (resposta.ok) {
+        instalar(resposta);
+        return;
+      }
+      vez++;
+      desligar();
+      if ('outroAparelho' in resposta) aoEncerrar('outro-aparelho');
+    });
+  }
+
+  /** Depois de uma troca de rede, a conexão com o servidor está tão morta quanto a voz, e demora a notar. */
+  async function conferirLinha(): Promise<void> {
+    if (conferindo || !ligacao.conectada()) return;
+    conferindo = true;
+    let prazo: ReturnType<typeof setTimeout> | undefined;
+    const passou = new Promise<'passou'>((pronto) => {
+      prazo = setTimeout(pronto, RESPOSTA_MAX_MS, 'passou');
+    });
+    // Entrar em sala nenhuma não muda nada, e tem resposta.
+    const fim = await Promise.race([ligacao.perguntar('sala:entrar', {}), passou]);
+    clearTimeout(prazo);
+    conferindo = false;
+    if (fim === 'passou' && ligacao.conectada()) ligacao.religar();
+  }
+
+  async function ligarMicrofone(): Promise<boolean> {
+    const esta = vez;
+    let novo: Microfone;
+    try {
+      novo = await abrirMicrofone();
+    } catch (erro) {
+      if (esta === vez) aviso(`${mensagemDeErro(erro)} Você continua na voz, só ouvindo.`, true);
+      return false;
+    }
+    if (esta !== vez) {
+      novo.parar();
+      return false;
+    }
+    usarMicrofone(novo);
+    const [trilha] = novo.stream.getAudioTracks();
+    if (trilha) await pares.porVoz(trilha);
+    return true;
+  }
+
+  function escolher(campos: Pick<Chamada, 'mudo' | 'surdo'>): void {
+    mudaPorFalta = false;
+    mudar(campos);
+    calar();
+    pares.acertar();
+    ligacao.contar('voz:estado', campos);
+  }
+
+  ligacao.ouvir('voz:entrou', ({ canalId, participante: { socketId, usuarioId } }) => {
+    if (canalId !== chamada.canalId) return;
+    const antigas = [...presentes].filter(([, conta]) => conta === usuarioId);
+    for (const [antiga] of antigas) presentes.delete(antiga);
+    presentes.set(socketId, usuarioId);
+    mudar({});
+    if (antigas.length === 0) aoMovimento('entrou');
+    // Quem chega é quem oferta.
+    pares.abrir(socketId, { ofertante: false }).catch(() => {});
+  });
+  ligacao.ouvir('voz:saiu', ({ canalId, socketId }) => {
+    if (canalId !== chamada.canalId) return;
+    pares.fechar(socketId);
+    // O aviso vem duas vezes: a quem está no canal e à sala.
+    const conta = presentes.get(socketId);
+    if (conta === undefined || !presentes.delete(socketId)) return;
+    mudar({});
+    if (![...presentes.values()].includes(conta)) aoMovimento('saiu');
+  });
+  ligacao.ouvir('voz:fim', ({ canalId, motivo }) => {
+    if (canalId !== chamada.canalId) return;
+    vez++;
+    desligar();
+    aoEncerrar(motivo);
+  });
+  ligacao.ouvir('voz:sinal', ({ de, dados }) => pares.receber(de, dados));
+  ligacao.aoCair(() => {
+    rodada++;
+    pares.fecharTodos();
+    latencia.parar();
+    if (chamada.canalId) mudar({ reconectando: true });
+  });
+  ligacao.aoConectar(() => {
+    if (entrada) entrada.pedir();
+    else voltar();
+  });
+
+  return {
+    entrar,
+    sair,
+    /** Diz se ficou como se pediu: o microfone pode não abrir, ou a pessoa pode mudar de ideia no caminho. */
+    async definirMudo(mudo: boolean): Promise<boolean> {
+      const esta = ++escolhas;
+      if (!mudo && chamada.canalId && !microfone) {
+        ligandoMicrofone ??= ligarMicrofone().finally(() => {
+          ligandoMicrofone = null;
+        });
+        const ligou = await ligandoMicrofone;
+        if (!ligou || esta !== escolhas) return false;
+      }
+      // Os outros não podem ver muda quem eles ouvem: falar também volta a ouvir.
+      escolher({ mudo, surdo: mudo && chamada.surdo });
+      return true;
+    },
+    /** Quem não ouve também não fala; voltar a ouvir não reabre o microfone. */
+    definirSurdo(surdo: boolean): void {
+      escolhas++;
+      escolher({ surdo, mudo: surdo || chamada.mudo });
+    },
+    /** O volume ou o silêncio de alguém mudou. */
+    acertarSom: () => pares.acertar(),
+    aplicarAjustes(): void {
+      microfone?.definir(ajustes()).catch((erro) => aviso(mensagemDeErro(erro), true));
+      pares.acertar();
+    },
+  };
+}
+
+export type Voz = ReturnType<typeof criarVoz>;

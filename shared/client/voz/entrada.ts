@@ -1,0 +1,40 @@
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { LinhaDeCanal } from '../protocolo/registros.ts';
+import type { Voz } from './cliente.ts';
+
+export type CanalDeVoz = Pick<LinhaDeCanal, 'id' | 'nome'>;
+
+/** Entrar num canal de voz, com o que se diz à pessoa, e o nome da chamada em que ela está. */
+export function criarEntrada({ pagina, aviso }: Nucleo, voz: Voz) {
+  const { estado } = pagina;
+  let nome = '';
+
+  return {
+    /** A chamada continua quando outra sala se abre: o nome dela é o de quando se entrou. */
+    nome: () => nome,
+    /** Verdadeiro quando a pessoa está no canal, de agora ou de antes. */
+    async entrar({ id, nome: nomeDoCanal }: CanalDeVoz): Promise<boolean> {
+      if (id === estado.chamada.canalId) return true;
+      const { detalhe } = estado;
+      // Um moderador pode mover a pessoa para uma sala que não é a da tela.
+      const dm = detalhe?.canais.some((canal) => canal.id === id) ? detalhe.dm : null;
+      const anterior = nome;
+      nome = dm ? `@${dm.outro.usuario}` : nomeDoCanal;
+      const resposta = await voz.entrar(id);
+      if (!resposta.ok) {
+        if (estado.chamada.canalId) nome = anterior;
+        if (resposta.erro !== undefined) aviso(resposta.erro || 'Não consegui entrar na voz.', true);
+        return false;
+      }
+      const onde = dm ? '' : ` em ${nomeDoCanal}`;
+      if (resposta.semMicrofone) {
+        const motivo = resposta.semMicrofone.replace(/\.$/, '');
+        aviso(
+          `Você entrou${onde} sem microfone (${motivo}): está mutado, só ouvindo. Clique no microfone para tentar ligar.`,
+          true,
+        );
+      } else if (!dm) aviso(`Você entrou${onde}.`);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,117 @@
+import { el } from '../dom.ts';
+import { criarIce } from '../ice.ts';
+import { ICONES, icone } from '../icones.ts';
+import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { sons } from '../sons.ts';
+import { criarAusencia } from './ausencia.ts';
+import { ligarBarra } from './barra.ts';
+import { criarVoz, type Encerramento } from './cliente.ts';
+import { criarEntrada } from './entrada.ts';
+import { criarLinhas } from './linhas.ts';
+import { criarPreferencias } from './preferencias.ts';
+import { ligarVozes } from './vozes.ts';
+
+/** Depois de uma queda todos voltam, um atrás do outro, e nenhum deles está chegando. */
+const VOLTAS_MS = 10_000;
+
+const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
+  'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
+  desconectado: 'Você foi desconectado da voz por um moderador da sala.',
+};
+
+/** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
+export function ligarVoz(nucleo: Nucleo) {
+  const { plataforma, pagina, ligacao, aviso, tentar } = nucleo;
+  const { estado, mudar } = pagina;
+  const preferencias = criarPreferencias();
+  let ajustes = carregar();
+  let silencioAte = 0;
+  const silenciarVoltas = () => {
+    silencioAte = Date.now() + VOLTAS_MS;
+  };
+  ligacao.aoCair(silenciarVoltas);
+  ligacao.ouvir('servidor:trocando', silenciarVoltas);
+
+  const ausencia = criarAusencia({
+    emVoz: () => estado.chamada.canalId !== null && !estado.chamada.reconectando,
+    avisar(afk) {
+      ligacao.contar('voz:estado', { afk });
+      return ligacao.conectada();
+    },
+  });
+  const voz = criarVoz({
+    ligacao,
+    obterIce: criarIce(plataforma.servidor),
+    preferencias,
+    ajustes: () => ajustes,
+    aviso,
+    aoMudar(chamada) {
+      const antes = estado.chamada;
+      if (chamada.meuSocket !== null && chamada.meuSocket !== antes.meuSocket) ausencia.entrou();
+      mudar({ chamada });
+      if (chamada.canalId !== null && antes.canalId === null) sons.conecteiNaVoz();
+      if (chamada.canalId === null && antes.canalId !== null) sons.desconecteiDaVoz();
+    },
+    aoFalar(falando) {
+      if (falando.has(estado.chamada.meuSocket ?? '')) ausencia.interagiu();
+      mudar({ falando });
+    },
+    aoMedir: (latenciaMs) => mudar({ latenciaMs }),
+    aoMovimento(movimento) {
+      if (estado.chamada.reconectando || Date.now() < silencioAte) return;
+      if (movimento === 'entrou') sons.vozEntrou();
+      else sons.vozSaiu();
+    },
+    aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
+  });
+  const { entrar, nome } = criarEntrada(nucleo, voz);
+
+  const aoMudarPreferencia = () => {
+    voz.acertarSom();
+    linhas.desenhar();
+  };
+  const linhas = criarLinhas(nucleo, {
+    preferencias,
+    async abrirVolume(pessoa, linha) {
+      const modulo = await tentar(import('./volume.ts'));
+      modulo?.abrirPopoverVolume(nucleo, pessoa, linha, { preferencias, aoMudar: aoMudarPreferencia });
+    },
+  });
+  ligarVozes(nucleo);
+  ligarBarra(nucleo, { voz, nome });
+
+  ligacao.ouvir('voz:mover', async ({ canal, por }) => {
+    if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
+  });
+
+  async function abrirAjustes(): Promise<void> {
+    const modulo = await tentar(import('../microfone/painel.ts'));
+    modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
+      ajustes = salvar(novos);
+      voz.aplicarAjustes();
+    });
+  }
+  const dicaDosAjustes = 'Voz e áudio';
+
+  return {
+    entrar,
+    /** As pessoas de um canal de voz. */
+    listaDe: linhas.de,
+    /** Para ficar ao lado da própria conta. */
+    botaoDosAjustes: el(
+      'button',
+      {
+        type: 'button',
+        class: 'btn-icone',
+        id: 'btn-ajustes-voz',
+        title: dicaDosAjustes,
+        'aria-label': dicaDosAjustes,
+        onclick: abrirAjustes,
+      },
+      icone(ICONES.engrenagem),
+    ),
+  };
+}
+
+export type VozDaPagina = ReturnType<typeof ligarVoz>;

@@ -1,0 +1,120 @@
+import { el, refazer } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { bolinha } from '../presenca.ts';
+import type { ParticipanteNaLista } from '../protocolo/registros.ts';
+import type { Preferencias } from './preferencias.ts';
+
+interface OpcoesDasLinhas {
+  preferencias: Preferencias;
+  abrirVolume: (pessoa: ParticipanteNaLista, linha: HTMLElement) => void;
+}
+
+function marca(desenho: string, dica: string): SVGElement {
+  const svg = icone(desenho);
+  svg.removeAttribute('aria-hidden');
+  svg.setAttribute('role', 'img');
+  svg.setAttribute('aria-label', dica);
+  const titulo = document.createElementNS(svg.namespaceURI, 'title');
+  titulo.textContent = dica;
+  svg.prepend(titulo);
+  return svg;
+}
+
+function seloAfk(usuario: string, souEu: boolean): HTMLElement {
+  const dica = souEu
+    ? 'Você está ausente: 10 minutos sem interagir. Mexa em algo para voltar.'
+    : `${usuario} está ausente (10 minutos sem interagir)`;
+  return el('span', { class: 'selo-afk', title: dica }, 'AFK');
+}
+
+const seloBot = (): HTMLElement =>
+  el(
+    'span',
+    {
+      class: 'selo-bot selo-icone',
+      role: 'img',
+      'data-dica': 'Bot de Música',
+      'data-dica-sub': 'Controle com /pause, /skip, /stop no chat',
+      'aria-label': 'Bot de Música',
+    },
+    '🤖',
+  );
+
+/** As pessoas embaixo do canal de voz em que estão. Cada canal tem a sua lista, que se refaz sem mexer nos canais. */
+export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirVolume }: OpcoesDasLinhas) {
+  const { estado } = pagina;
+  const listas = new Map<string, HTMLElement>();
+
+  function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
+    const { socketId, usuarioId, usuario, cor, avatar: foto, mudo, surdo, afk, bot, assistindo } = pessoa;
+    const souEu = socketId === estado.chamada.meuSocket;
+    const membro = estado.detalhe?.membros.find(({ id }) => id === usuarioId);
+    // A foto e o apelido da sala são mais novos do que os de quando a pessoa entrou na voz.
+    const quem = (souEu && estado.eu) || membro || { id: usuarioId, usuario, cor, avatar: foto };
+    const jogo = estado.atividades[usuarioId];
+    const retrato = avatar(quem, 'avatar avatar-pp');
+    retrato.append(bolinha(pagina.statusDe(usuarioId)));
+    const vendo = souEu ? 'Você está assistindo uma transmissão' : `${pessoa.usuario} está assistindo uma transmissão`;
+
+    const linha = el(
+      'div',
+      { class: 'voz-pessoa', 'data-sid': socketId, 'data-id': socketId, tabindex: 0 },
+      retrato,
+      el(
+        'span',
+        { class: 'voz-pessoa-texto' },
+        el('b', {}, souEu ? `${quem.usuario} (você)` : quem.usuario),
+        jogo && el('small', {}, `🎮 ${jogo}`),
+      ),
+      afk && seloAfk(usuario, souEu),
+      bot && seloBot(),
+      assistindo && marca(ICONES.olho, vendo),
+      surdo ? marca(ICONES.foneMudo, 'sem som') : mudo && marca(ICONES.micMudo, 'microfone desligado'),
+    );
+    linha.classList.toggle('falando', estado.falando.has(socketId));
+    linha.classList.toggle('silenciada', !souEu && preferencias.silenciada(usuarioId));
+    if (souEu) return linha;
+    linha.setAttribute('role', 'button');
+    linha.setAttribute('aria-haspopup', 'dialog');
+    const abrir = (evento: Event) => {
+      evento.preventDefault();
+      abrirVolume(pessoa, linha);
+    };
+    linha.addEventListener('contextmenu', abrir);
+    linha.addEventListener('click', abrir);
+    linha.addEventListener('keydown', (evento) => {
+      if (evento.key === 'Enter' || evento.key === ' ') abrir(evento);
+    });
+    return linha;
+  }
+
+  function desenharLista(canalId: string, lista: HTMLElement): void {
+    const pessoas = estado.vozes[canalId] ?? [];
+    refazer(lista, pessoas.map(desenharPessoa));
+    lista.hidden = pessoas.length === 0;
+  }
+  function desenhar(): void {
+    for (const [canalId, lista] of listas) {
+      if (lista.isConnected) desenharLista(canalId, lista);
+      else listas.delete(canalId);
+    }
+  }
+  pagina.observar(['vozes', 'presencas', 'atividades', 'detalhe', 'chamada', 'eu'], desenhar);
+  pagina.observar(['falando'], () => {
+    for (const linha of document.querySelectorAll<HTMLElement>(':is(.voz-pessoa, .dm-chamada-pessoa)[data-sid]')) {
+      linha.classList.toggle('falando', estado.falando.has(linha.dataset.sid ?? ''));
+    }
+  });
+
+  return {
+    desenhar,
+    /** A lista de um canal, para entrar embaixo dele. */
+    de(canalId: string): HTMLElement {
+      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista' });
+      listas.set(canalId, lista);
+      desenharLista(canalId, lista);
+      return lista;
+    },
+  };
+}

@@ -1,0 +1,96 @@
+import { expect, test } from '@playwright/test';
+import { abrirBancada } from '../../../testes/bancada.ts';
+
+const codigo = `
+  import { criarPares } from './shared/client/voz/pares.ts';
+
+  const audio = new AudioContext();
+  const tom = (hz) => {
+    const saida = audio.createMediaStreamDestination();
+    const fonte = new OscillatorNode(audio, { frequency: hz });
+    fonte.connect(new GainNode(audio, { gain: 0.3 })).connect(saida);
+    fonte.start();
+    return saida.stream;
+  };
+  const pessoas = new Map();
+  const esperar = (ms) => new Promise((pronto) => setTimeout(pronto, ms));
+
+  /** Alguém na chamada; o que manda chega ao outro um pouco depois, como pela rede. */
+  window.criar = (id, hz) => {
+    const pessoa = { sinais: [], voz: hz ? tom(hz) : null, ouvidos: new Map() };
+    pessoa.pares = criarPares({
+      obterIce: async () => ({ iceServers: [] }),
+      async enviar(para, sinal) {
+        const dados = structuredClone(sinal);
+        pessoa.sinais.push(dados.tipo);
+        await esperar(50);
+        pessoas.get(para)?.pares.receber(id, dados);
+      },
+      eu: () => id,
+      voz: () => pessoa.voz,
+      acertarSom: () => {},
+      aoOuvir(de, fluxo) {
+        const analisador = new AnalyserNode(audio, { fftSize: 4096, smoothingTimeConstant: 0 });
+        audio.createMediaStreamSource(fluxo).connect(analisador);
+        pessoa.ouvidos.set(de, analisador);
+      },
+      aoPerder: () => {},
+      aoFechar: (de) => pessoa.ouvidos.delete(de),
+    });
+    pessoas.set(id, pessoa);
+    return pessoa;
+  };
+  window.abrir = (de, para, como = { ofertante: true }) => pessoas.get(de).pares.abrir(para, como);
+  window.pessoa = (id) => pessoas.get(id);
+  window.tom = tom;
+  window.ouve = (id, de, hz) => {
+    const niveis = new Float32Array(2048);
+    pessoas.get(id).ouvidos.get(de)?.getFloatFrequencyData(niveis);
+    const perto = Math.round((hz * 4096) / audio.sampleRate);
+    return Math.max(...niveis.subarray(perto - 1, perto + 2)) > -50 && niveis[perto] !== 0;
+  };`;
+
+test.describe.configure({ timeout: 120_000 });
+
+test('negociações que se cruzam, recomeçam ou ganham um microfone depois terminam em som', async ({ page }) => {
+  await abrirBancada(page, codigo);
+  const fazer = (texto: string) => page.evaluate(`(async () => { ${texto} })()`);
+  const ouvem = (texto: string) => page.waitForFunction(texto, null, { polling: 50, timeout: 20_000 });
+
+  // As duas ofertam ao mesmo tempo.
+  await fazer("criar('a', 600); criar('b', 900); abrir('a', 'b'); abrir('b', 'a')");
+  await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+
+  // Uma recomeça sem dizer: a outra percebe pela oferta.
+  await fazer("pessoa('a').pares.fechar('b'); abrir('a', 'b')");
+  await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+
+  // Quem entrou sem microfone guardou o lugar dele, dos dois lados, e ninguém negocia de novo.
+  await fazer("criar('c'); criar('d'); abrir('d', 'c')");
+  await page.waitForFunction("pessoa('c').pares.conexoes()[0]?.connectionState === 'connected'");
+  const ofertas = await fazer(`
+    const antes = pessoa('c').sinais.length + pessoa('d').sinais.length;
+    for (const [id, hz] of [['c', 600], ['d', 900]]) {
+      pessoa(id).voz = tom(hz);
+      await pessoa(id).pares.porVoz(pessoa(id).voz.getAudioTracks()[0]);
+    }
+    return pessoa('c').sinais.length + pessoa('d').sinais.length - antes;`);
+  expect(ofertas).toBe(0);
+  await ouvem("ouve('d', 'c', 600) && ouve('c', 'd', 900)");
+
+  // O bot nunca responde: à oferta ele devolve uma nova, e ela vale mesmo com a daqui em aberto.
+  await fazer(`
+    const { pares } = criar('bot-musica:s', 1300);
+    const { receber } = pares;
+    pares.receber = (de, sinal) => {
+      if (sinal.tipo !== 'oferta') return receber(de, sinal);
+      pares.fechar(de);
+      pares.abrir(de, { ofertante: true, recriar: true });
+    };
+    abrir('a', 'bot-musica:s');`);
+  await ouvem("ouve('a', 'bot-musica:s', 1300)");
+
+  expect(await page.locator('audio').count()).toBe(6);
+  await fazer("for (const id of ['a', 'b', 'c', 'd', 'bot-musica:s']) pessoa(id).pares.fecharTodos()");
+  expect(await page.locator('audio').count()).toBe(0);
+});

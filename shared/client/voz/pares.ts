@@ -1,0 +1,288 @@
+import type { ObterIce } from '../ice.ts';
+import { esperaAposPerda, PRAZO_CONECTAR_MS, proximoPasso, RECENTE_MS } from './recuperacao.ts';
+import { ehDoBot, lerSinal, origemDe, type SinalDeVoz } from './sinais.ts';
+
+interface OpcoesDosPares {
+  obterIce: ObterIce;
+  enviar: (para: string, sinal: SinalDeVoz) => void;
+  /** O id desta conexão na chamada; nada fora dela. */
+  eu: () => string | null;
+  /** A voz que sai daqui; nada sem microfone. */
+  voz: () => MediaStream | null;
+  /** Volume, silêncio e aparelho de quem toca neste elemento. */
+  acertarSom: (id: string, som: HTMLAudioElement) => void;
+  aoOuvir: (id: string, fluxo: MediaStream) => void;
+  /** O som de alguém parou de chegar. */
+  aoPerder: () => void;
+  aoFechar: (id: string) => void;
+}
+
+interface Par {
+  pc: RTCPeerConnection;
+  som: HTMLAudioElement;
+  /** Fez a oferta, e é quem conserta a conexão. */
+  ofertante: boolean;
+  /** A oferta daqui ainda não teve resposta. */
+  ofertando: boolean;
+  tentativas: number;
+  relogio: ReturnType<typeof setTimeout> | undefined;
+  /** A última oferta, ou o começo. */
+  ofertouEm: number;
+}
+
+interface Abertura {
+  par: Promise<Par | null>;
+  desistiu: boolean;
+}
+
+interface ComoAbrir {
+  ofertante: boolean;
+  tentativas?: number;
+  recriar?: boolean;
+}
+
+/**
+ * Uma conexão de som com cada pessoa da chamada. Quem chega oferta; os outros esperam. Uma conexão que se perde é
+ * consertada enquanto os dois continuarem na chamada.
+ */
+export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoPerder, aoFechar }: OpcoesDosPares) {
+  const pares = new Map<string, Par>();
+  const abrindo = new Map<string, Abertura>();
+  const filas = new Map<string, Promise<void>>();
+  /** Sem microfone, o lugar da voz nasce com este fluxo, para que ela possa entrar depois. */
+  let vazio: MediaStream | null = null;
+  const fluxoDeEnvio = () => {
+    vazio ??= new MediaStream();
+    return voz() ?? vazio;
+  };
+  const eDeAgora = (id: string, par: Par) => pares.get(id) === par;
+
+  function abrir(id: string, como: ComoAbrir): Promise<Par | null> {
+    const pronto = pares.get(id);
+    if (pronto) return Promise.resolve(pronto);
+    const emCurso = abrindo.get(id);
+    if (emCurso) return emCurso.par;
+    const abertura: Abertura = { par: Promise.resolve(null), desistiu: false };
+    abrindo.set(id, abertura);
+    abertura.par = criar(id, abertura, como);
+    return abertura.par;
+  }
+
+  async function criar(id: string, abertura: Abertura, como: ComoAbrir): Promise<Par | null> {
+    const configuracao = await obterIce();
+    if (abertura.desistiu) return null;
+    abrindo.delete(id);
+    if (!eu()) return null;
+
+    const pc = new RTCPeerConnection(configuracao);
+    const som = new Audio();
+    som.autoplay = true;
+    const par: Par = {
+      pc,
+      som,
+      ofertante: como.ofertante,
+      ofertando: false,
+      tentativas: como.tentativas ?? 0,
+      relogio: undefined,
+      ofertouEm: Date.now(),
+    };
+    pares.set(id, par);
+    acertarSom(id, som);
+    document.body.append(som);
+
+    const minhaVoz = voz();
+    if (minhaVoz) for (const trilha of minhaVoz.getAudioTracks()) pc.addTrack(trilha, minhaVoz);
+    else if (como.ofertante) pc.addTransceiver('audio', { direction: 'sendrecv', streams: [fluxoDeEnvio()] });
+
+    pc.ontrack = ({ track, streams: [fluxo = new MediaStream([track])] }) => {
+      if (!eDeAgora(id, par)) return;
+      som.srcObject = fluxo;
+      // Sem permissão para tocar sozinho, o som começa no próximo gesto da pessoa.
+      som.play().catch(() => {});
+      aoOuvir(id, fluxo);
+    };
+    pc.onicecandidate = ({ candidate }) => {
+      if (candidate && eDeAgora(id, par)) enviar(id, { tipo: 'ice', candidate: candidate.toJSON() });
+    };
+    pc.onconnectionstatechange = () => vigiar(id, par);
+    agendar(id, par, PRAZO_CONECTAR_MS);
+    if (como.ofertante) await ofertar(id, par, { recriar: como.recriar });
+    return par;
+  }
+
+  /** Uma oferta que falha fica para a próxima tentativa. */
+  async function ofertar(id: string, par: Par, { recriar = false, iceRestart = false }): Promise<void> {
+    par.ofertando = true;
+    par.ofertouEm = Date.now();
+    try {
+      await par.pc.setLocalDescription(await par.pc.createOffer({ iceRestart }));
+      const { localDescription: sdp } = par.pc;
+      if (sdp && eDeAgora(id, par)) enviar(id, { tipo: 'oferta', sdp: sdp.toJSON(), ...(recriar && { recriar }) });
+    } catch {
+      par.ofertando = false;
+    }
+  }
+
+  async function responder(id: string, { pc }: Par, oferta: RTCSessionDescriptionInit): Promise<void> {
+    await pc.setRemoteDescription(oferta);
+    for (const lugar of pc.getTransceivers()) {
+      const { sender, receiver, direction } = lugar;
+      if (sender.track || receiver.track.kind !== 'audio' || direction === 'stopped') continue;
+      // Respondido como só de ouvir, este lado nunca mais seria ouvido.
+      lugar.direction = 'sendrecv';
+      sender.setStreams?.(fluxoDeEnvio());
+    }
+    await pc.setLocalDescription(await pc.createAnswer());
+    if (pc.localDescription) enviar(id, { tipo: 'resposta', sdp: pc.localDescription.toJSON() });
+  }
+
+  function vigiar(id: string, par: Par): void {
+    if (!eDeAgora(id, par)) return;
+    const { connectionState: estado } = par.pc;
+    if (estado === 'connected') {
+      par.tentativas = 0;
+      clearTimeout(par.relogio);
+    } else if (estado === 'disconnected' || estado === 'failed') {
+      agendar(id, par, esperaAposPerda(estado, par.tentativas));
+      aoPerder();
+    }
+  }
+
+  function agendar(id: string, par: Par, esperaMs: number): void {
+    clearTimeout(par.relogio);
+    par.relogio = setTimeout(() => recuperar(id, par), esperaMs);
+  }
+
+  async function recuperar(id: string, par: Par): Promise<void> {
+    const { pc } = par;
+    if (!eDeAgora(id, par) || !eu() || pc.connectionState === 'connected') return;
+    par.tentativas++;
+    const estavel = pc.signalingState === 'stable' && pc.remoteDescription !== null;
+    const passo = proximoPasso({ tentativa: par.tentativas, ofertante: par.ofertante, estavel });
+    if (passo.fazer === 'desistir') fechar(id);
+    else if (passo.fazer === 'recriar') await recriar(id, par.tentativas);
+    else {
+      agendar(id, par, passo.esperarMs);
+      if (passo.fazer === 'pedir') enviar(id, { tipo: 'reconectar' });
+      else await procurarCaminho(id, par);
+    }
+  }
+
+  async function procurarCaminho(id: string, par: Par): Promise<void> {
+    const configuracao = await obterIce();
+    if (!eDeAgora(id, par)) return;
+    try {
+      // As senhas dos servidores vencem no meio de uma chamada comprida.
+      par.pc.setConfiguration(configuracao);
+    } catch {
+      // Vale a configuração de antes.
+    }
+    await ofertar(id, par, { iceRestart: true });
+  }
+
+  function recriar(id: string, tentativas: number): Promise<Par | null> {
+    fechar(id);
+    return abrir(id, { ofertante: true, tentativas, recriar: true });
+  }
+
+  function fechar(id: string): void {
+    const abertura = abrindo.get(id);
+    if (abertura) abertura.desistiu = true;
+    abrindo.delete(id);
+    const par = pares.get(id);
+    if (!par) return;
+    pares.delete(id);
+    clearTimeout(par.relogio);
+    par.pc.close();
+    par.som.srcObject = null;
+    par.som.remove();
+    aoFechar(id);
+  }
+
+  /** A conexão de agora com alguém, ou a que está sendo aberta. */
+  const parDe = async (id: string): Promise<Par | null> => pares.get(id) ?? (await abrindo.get(id)?.par) ?? null;
+
+  async function aoOfertarem(de: string, sdp: RTCSessionDescriptionInit, nova: boolean): Promise<void> {
+    const atual = nova ? pares.get(de) : await parDe(de);
+    const cruzou = atual?.ofertando ?? false;
+    // As duas pontas escolhem a mesma oferta sem combinar: quem tem o menor id fica com a sua.
+    if (cruzou && !ehDoBot(de) && (eu() ?? '') < de) return;
+    const antiga = atual?.pc.remoteDescription ?? null;
+    // Uma conexão que já não é a do outro lado aceitaria a oferta, e ficaria calada para sempre.
+    if (nova || cruzou || (antiga && origemDe(antiga) !== origemDe(sdp))) fechar(de);
+    const par = await abrir(de, { ofertante: false });
+    if (!par) return;
+    try {
+      await responder(de, par, sdp);
+    } catch {
+      fechar(de);
+      const outro = await abrir(de, { ofertante: false });
+      if (outro) await responder(de, outro, sdp);
+    }
+  }
+
+  async function aoPedirem(de: string): Promise<void> {
+    const par = await parDe(de);
+    if (!par) {
+      await abrir(de, { ofertante: true, recriar: true });
+      return;
+    }
+    // Sem ofertante nenhum, só um dos dois refaz.
+    if (!par.ofertante && (eu() ?? '') > de) return;
+    if (Date.now() - par.ofertouEm < RECENTE_MS) return;
+    // Só o outro lado não ouve: por aqui não há o que consertar.
+    if (par.pc.connectionState === 'connected' || !par.ofertante) await recriar(de, par.tentativas + 1);
+    else await recuperar(de, par);
+  }
+
+  async function tratar(de: string, sinal: SinalDeVoz): Promise<void> {
+    if (!eu()) return;
+    if (sinal.tipo === 'oferta') return aoOfertarem(de, sinal.sdp, sinal.recriar === true);
+    if (sinal.tipo === 'reconectar') return aoPedirem(de);
+    const par = await parDe(de);
+    if (sinal.tipo === 'ice') return par?.pc.addIceCandidate(sinal.candidate);
+    if (!par) return;
+    await par.pc.setRemoteDescription(sinal.sdp);
+    par.ofertando = false;
+  }
+
+  return {
+    abrir,
+    fechar,
+    fecharTodos(): void {
+      for (const id of [...abrindo.keys(), ...pares.keys()]) fechar(id);
+    },
+    /** Um sinal por vez de cada pessoa: um candidato nunca passa à frente da oferta dele. */
+    receber(de: string, dados: unknown): void {
+      const sinal = lerSinal(dados);
+      if (!sinal) return;
+      const vez = (filas.get(de) ?? Promise.resolve())
+        .then(() => tratar(de, sinal))
+        // O que não coube numa conexão já refeita não faz falta.
+        .catch(() => {})
+        .then(() => {
+          if (filas.get(de) === vez) filas.delete(de);
+        });
+      filas.set(de, vez);
+    },
+    /** Volta a acertar o som de uma pessoa, ou de todas. */
+    acertar(id?: string): void {
+      for (const [outro, { som }] of pares) if (id === undefined || id === outro) acertarSom(outro, som);
+    },
+    /** Um microfone ligado depois entra no lugar que cada conexão guardou para ele. */
+    async porVoz(trilha: MediaStreamTrack): Promise<void> {
+      const porEm = async ([id, par]: [string, Par]) => {
+        const lugar = par.pc
+          .getTransceivers()
+          .find(({ direction, receiver }) => direction !== 'stopped' && receiver.track.kind === 'audio');
+        if (/send/.test(lugar?.currentDirection ?? lugar?.direction ?? '')) await lugar?.sender.replaceTrack(trilha);
+        else if (par.ofertante) await recriar(id, 0);
+        else enviar(id, { tipo: 'reconectar' });
+      };
+      await Promise.allSettled([...pares].map(porEm));
+    },
+    conexoes: (): RTCPeerConnection[] => Array.from(pares.values(), ({ pc }) => pc),
+  };
+}
+
+export type Pares = ReturnType<typeof criarPares>;
