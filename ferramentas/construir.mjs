@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { acabarPecas } from './pecas.mjs';
+import { PROGRAMAS_SOLTOS } from './soltos.mjs';
 
 export const RAIZ = dirname(dirname(fileURLToPath(import.meta.url)));
 const PUBLICO = join(RAIZ, 'public');
@@ -42,8 +43,10 @@ const paginas = ({ desenvolvendo }) => ({
   outdir: 'dist/web',
   entryNames: '[dir]/[name]-[hash]',
   chunkNames: 'shared/client/[name]-[hash]',
+  assetNames: 'shared/client/[name]-[hash]',
   metafile: true,
   plugins: [
+    PROGRAMAS_SOLTOS,
     acabarPecas({
       pasta: join(RAIZ, 'dist', 'web'),
       lista: join(RAIZ, 'dist', 'pecas.json'),
@@ -58,24 +61,10 @@ const paginas = ({ desenvolvendo }) => ({
   external: ['*.woff2', '*.png', '*.svg', '*.webp'],
 });
 
-/** O microfone no fio de áudio: dois programas soltos, porque ali não há `import` nem como buscar o filtro. */
-const AUDIO = {
-  ...COMUM,
-  entryPoints: {
-    rnnoise: 'shared/client/microfone/audio/modulo.ts',
-    microfone: 'shared/client/microfone/audio/processador.ts',
-  },
-  outdir: 'dist/web/audio',
-  format: 'iife',
-  target: 'es2022',
-  loader: { '.wasm': 'base64' },
-  minify: true,
-};
-
 /** Constrói servidor e páginas em `dist/`; `aoMudar` liga a vigia e é chamada depois de cada nova construção. */
 export async function construir({ aoMudar } = {}) {
   const esbuild = await import('esbuild');
-  const opcoes = [SERVIDOR, AUDIO, paginas({ desenvolvendo: Boolean(aoMudar) })];
+  const opcoes = [SERVIDOR, paginas({ desenvolvendo: Boolean(aoMudar) })];
   if (!aoMudar) return Promise.all(opcoes.map((opcao) => esbuild.build(opcao)));
 
   const aviso = {

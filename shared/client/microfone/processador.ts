@@ -1,5 +1,7 @@
 import type { AjustesDoMicrofone } from './ajustes.ts';
 import { type DoProcessador, type Nivel, type ParaOProcessador, PROCESSADOR } from './audio/mensagens.ts';
+import rnnoise from './audio/modulo.ts?solto';
+import microfone from './audio/processador.ts?solto';
 
 /** O primeiro som não espera mais do que isto pelo filtro. */
 const PRONTO_MAX_MS = 4000;
@@ -25,10 +27,9 @@ export async function montarProcessador(
   { aoNivel, aoAtrasar }: Ouvintes,
 ) {
   if (!contexto.audioWorklet) throw new Error('AudioWorklet indisponível');
-  const pasta = new URL('audio/', document.baseURI);
   // Em qualquer ordem: o processador só procura o filtro quando nasce.
   await Promise.all(
-    ['rnnoise.js', 'microfone.js'].map((programa) => contexto.audioWorklet.addModule(new URL(programa, pasta).href)),
+    [rnnoise, microfone].map((programa) => contexto.audioWorklet.addModule(new URL(programa, import.meta.url).href)),
   );
   const no = new AudioWorkletNode(contexto, PROCESSADOR, {
     numberOfInputs: 1,
