@@ -192,8 +192,9 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
   type Novo = { canal: { id: string } };
   const novo = { nome: 'provas', tipo: 'texto' };
   const { canal } = await pedirComo<Novo>(ana, 'POST', `/salas/${salaId}/canais`, novo);
-  await canais(bia.page).getByRole('button', { name: 'provas' }).hover();
-  await canais(bia.page).getByRole('button', { name: 'Opções do canal' }).last().click();
+  const provas = canais(bia.page).locator('.com-opcoes', { hasText: 'provas' });
+  await provas.hover();
+  await provas.getByRole('button', { name: 'Opções do canal' }).click();
   await bia.page.getByLabel('Nome do canal').fill('gabaritos');
   await bia.page.getByRole('group', { name: 'Quem pode ESCREVER' }).getByLabel('Chefia').check();
   await pedirComo(ana, 'PATCH', `/canais/${canal.id}`, { permissoes: { verRestrito: true, ver: [ajudantes] } });

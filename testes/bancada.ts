@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { build } from 'esbuild';
+import { PROGRAMAS_SOLTOS } from '../ferramentas/soltos.mjs';
 
 const RAIZ = join(import.meta.dirname, '..');
 const ORIGEM = 'http://bancada.test';
@@ -34,20 +35,23 @@ export async function abrirBancada(
       stdin: { contents: codigo, resolveDir: RAIZ, loader: 'ts', sourcefile: 'bancada.ts' },
       bundle: true,
       write: false,
+      absWorkingDir: RAIZ,
+      outdir: RAIZ,
+      plugins: [PROGRAMAS_SOLTOS],
       format: 'esm',
       sourcemap: 'inline',
     }),
   ]);
+  const codigos = new Map(pronto.outputFiles.map(({ path, text }) => [`/${basename(path)}`, text]));
   const html = `<!doctype html><html lang="pt-BR"><head><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
-    <link rel="stylesheet" href="/bancada.css"></head><body>${corpo}<script type="module" src="/bancada.js"></script></body></html>`;
+    <link rel="stylesheet" href="/bancada.css"></head><body>${corpo}<script type="module" src="/stdin.js"></script></body></html>`;
   await page.route(`${ORIGEM}/**`, (rota) => {
     const endereco = new URL(rota.request().url()).pathname;
     if (endereco === caminho) return rota.fulfill({ contentType: 'text/html', body: html });
     if (endereco === '/bancada.css') return rota.fulfill({ contentType: 'text/css', body: css });
-    if (endereco === '/bancada.js') {
-      return rota.fulfill({ contentType: 'text/javascript', body: pronto.outputFiles[0]?.text ?? '' });
-    }
+    const pedido = codigos.get(endereco);
+    if (pedido !== undefined) return rota.fulfill({ contentType: 'text/javascript', body: pedido });
     const arquivo = join(RAIZ, 'public', endereco);
     if (/\.(woff2|png|svg|webp)$/.test(endereco) && existsSync(arquivo)) {
       return rota.fulfill({ path: arquivo });
