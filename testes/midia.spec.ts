@@ -150,7 +150,7 @@ test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {
   await ana.getByRole('dialog').getByText('geral').click();
   await ana.getByRole('button', { name: 'Enviar', exact: true }).and(ana.locator('.btn')).click();
   await expect(ana.getByText('Mensagem encaminhada.')).toBeVisible();
-  await bia.getByRole('button', { name: 'geral', exact: true }).click();
+  await bia.getByRole('button', { name: /^geral/ }).click();
   await expect(bia.locator('.msg', { hasText: 'resumo' })).toContainText('Encaminhada');
 });
 
