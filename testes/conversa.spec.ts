@@ -47,7 +47,7 @@ test('o menu de uma mensagem espera enquanto outra pessoa escreve, e o Esc fecha
   await ana.mouse.move(600, 400);
   await sala.hover();
   await expect(ana.getByRole('tooltip')).toBeVisible();
-  await ana.keyboard.press('Shift+Tab');
+  await mensagem(ana, 'cheguei').focus();
   await ana.keyboard.press('Shift+F10');
   await expect(menu).toBeVisible();
   await expect(ana.getByRole('tooltip')).toHaveCount(0);
