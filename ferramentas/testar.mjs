@@ -49,4 +49,8 @@ rodar('Tipos das páginas', tsc, ['-p', 'tsconfig.paginas.json']);
 rodar('Tipos dos testes e das ferramentas', tsc, ['-p', 'tsconfig.json']);
 rodar('Estilo', ['@biomejs', 'biome', 'bin', 'biome'], ['check', '--error-on-warnings']);
 rodar('Unidades', ['vitest', 'vitest.mjs'], ['run']);
-rodar('Navegador', ['@playwright', 'test', 'cli.js'], ['test'], { QUORBEL_CHROMIUM: chromium });
+const navegador = (titulo, ...opcoes) =>
+  rodar(titulo, ['@playwright', 'test', 'cli.js'], ['test', ...opcoes], { QUORBEL_CHROMIUM: chromium });
+// As chamadas medem som e imagem em tempo real: ao lado dos outros navegadores, mediriam a máquina.
+navegador('Navegador', '--grep-invert', '@tempo-real');
+navegador('Chamadas', '--grep', '@tempo-real', '--workers=1');

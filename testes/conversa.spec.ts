@@ -11,6 +11,8 @@ test.afterAll(() => servidor.parar());
 /** Ana numa sala dela, e Bia na mesma conversa. */
 async function duasPessoas(browser: Browser): Promise<{ ana: Page; bia: Page; salaId: string }> {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  // Com a rolagem suave, numa máquina cheia, o que se procura ainda estaria a caminho.
+  await ana.emulateMedia({ reducedMotion: 'reduce' });
   const convite = await criarSala(ana, 'Estudos');
   const salaId = new URL(ana.url()).searchParams.get('sala') ?? '';
   const bia = await abrirPessoa(browser, servidor.url, 'Bia');
@@ -83,7 +85,7 @@ test('com muitas mensagens, o teclado passa pela conversa numa parada e chega a 
 }) => {
   const { ana, bia } = await duasPessoas(browser);
   for (let n = 1; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
-  await expect(mensagem(ana, 'mensagem 40.')).toBeVisible();
+  await expect(mensagem(ana, 'mensagem 40.')).toBeInViewport({ ratio: 1 });
   const foco = ana.locator(':focus');
   const apertar = async (...teclas: string[]) => {
     for (const tecla of teclas) await ana.keyboard.press(tecla);

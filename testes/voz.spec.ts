@@ -13,7 +13,9 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => servidor.parar());
 
-test('três pessoas se ouvem, se calam, se silenciam e voltam de uma queda', async ({ browser }) => {
+test('três pessoas se ouvem, se calam, se silenciam e voltam de uma queda', { tag: '@tempo-real' }, async ({
+  browser,
+}) => {
   const linha = await abrirLinha(servidor.porta);
   const [ana, bia, caio] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia', 'Caio'], {
     em: { Caio: `http://127.0.0.1:${linha.porta}` },
@@ -59,7 +61,9 @@ test('três pessoas se ouvem, se calam, se silenciam e voltam de uma queda', asy
   await linha.fechar();
 });
 
-test('a voz volta sozinha depois de um corte da linha e de uma troca de rede', async ({ browser }) => {
+test('a voz volta sozinha depois de um corte da linha e de uma troca de rede', { tag: '@tempo-real' }, async ({
+  browser,
+}) => {
   const doServidor = await abrirLinha(servidor.porta);
   let daVoz: Awaited<ReturnType<typeof abrirLinhaDeVoz>> | undefined;
   const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
@@ -91,7 +95,9 @@ test('a voz volta sozinha depois de um corte da linha e de uma troca de rede', a
   await doServidor.fechar();
 });
 
-test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de volta', async ({ browser }) => {
+test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de volta', { tag: '@tempo-real' }, async ({
+  browser,
+}) => {
   const page = await abrirPessoa(browser, servidor.url, 'Edu', '/version');
   await page.addInitScript(() => {
     // As capturas de verdade, à vista do teste; `recusar` é não haver mais nenhum aparelho.

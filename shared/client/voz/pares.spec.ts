@@ -52,7 +52,9 @@ const codigo = `
 
 test.describe.configure({ timeout: 120_000 });
 
-test('negociações que se cruzam, recomeçam ou ganham um microfone depois terminam em som', async ({ page }) => {
+test('negociações que se cruzam, recomeçam ou ganham um microfone depois terminam em som', {
+  tag: '@tempo-real',
+}, async ({ page }) => {
   await abrirBancada(page, codigo);
   const fazer = (texto: string) => page.evaluate(`(async () => { ${texto} })()`);
   const ouvem = (texto: string) => page.waitForFunction(texto, null, { polling: 50, timeout: 20_000 });
