@@ -4,8 +4,10 @@ import { anexos } from './rotas/anexos.ts';
 import { auth } from './rotas/auth.ts';
 import { canais } from './rotas/canais.ts';
 import { cargos } from './rotas/cargos.ts';
+import { comunidade } from './rotas/comunidade.ts';
 import { conta } from './rotas/conta.ts';
 import { convites } from './rotas/convites.ts';
+import { feedback } from './rotas/feedback.ts';
 import { figurinhas } from './rotas/figurinhas.ts';
 import { imagens } from './rotas/imagens.ts';
 import { mensagens } from './rotas/mensagens.ts';
@@ -17,6 +19,7 @@ import { salas } from './rotas/salas.ts';
 
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
+export type * from './rotas/comunidade.ts';
 export type * from './rotas/convites.ts';
 export type * from './rotas/figurinhas.ts';
 export type * from './rotas/mensagens.ts';
@@ -39,6 +42,8 @@ export const rotas = {
   ...musica,
   ...previas,
   ...push,
+  ...comunidade,
+  ...feedback,
 };
 
 type Rotas = typeof rotas;
