@@ -22,7 +22,7 @@ export function sorteio(semente: number, postId: number): number {
   return (h >>> 0) / 2 ** 32;
 }
 
-/** O que ser nova vale: a metade depois de 18 horas, e nunca nada. */
+/** Quanto vale ser nova: metade depois de 18 horas, e um pouco para sempre. */
 const frescor = (idadeMs: number): number => 0.9 / (1 + Math.max(0, idadeMs) / HORA_MS / 18);
 
 /** Um inteiro de 32 bits; o que não é número vale 0. */

@@ -30,7 +30,7 @@ const PUBLICACOES = `${EM_NOME_DE}
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
     (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
-  FROM posts p JOIN usuarios u ON u.id = p.usuario_id 
+  FROM posts p JOIN usuarios u ON u.id = p.usuario_id
   WHERE p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
     AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
 
@@ -40,7 +40,7 @@ const FOTOS = {
   original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?' },
 } as const;
 
-export type FotoDoPost = keyof typeof FOTOS;
+type FotoDoPost = keyof typeof FOTOS;
 
 /** As publicações: como cada pessoa as vê, publicar, as fotos e apagar. */
 export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
