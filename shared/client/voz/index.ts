@@ -8,7 +8,7 @@ import { criarAusencia } from './ausencia.ts';
 import { ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
 import { criarEntrada } from './entrada.ts';
-import { criarLinhas } from './linhas.ts';
+import { criarLinhas, type SeloDeVoz } from './linhas.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { ligarVozes } from './vozes.ts';
 
@@ -40,9 +40,10 @@ export function ligarVoz(nucleo: Nucleo) {
       return ligacao.conectada();
     },
   });
+  const obterIce = criarIce(plataforma.servidor);
   const voz = criarVoz({
     ligacao,
-    obterIce: criarIce(plataforma.servidor),
+    obterIce,
     preferencias,
     ajustes: () => ajustes,
     aviso,
@@ -65,21 +66,23 @@ export function ligarVoz(nucleo: Nucleo) {
     },
     aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
   });
-  const { entrar, nome } = criarEntrada(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntrada(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();
     linhas.desenhar();
   };
+  const selos: SeloDeVoz[] = [];
   const linhas = criarLinhas(nucleo, {
     preferencias,
+    selos,
     async abrirVolume(pessoa, linha) {
       const modulo = await tentar(import('./volume.ts'));
       modulo?.abrirPopoverVolume(nucleo, pessoa, linha, { preferencias, aoMudar: aoMudarPreferencia });
     },
   });
   ligarVozes(nucleo);
-  ligarBarra(nucleo, { voz, nome });
+  const barra = ligarBarra(nucleo, { voz, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
@@ -96,6 +99,12 @@ export function ligarVoz(nucleo: Nucleo) {
 
   return {
     entrar,
+    garantirNoCanal,
+    garantirParaTransmitir,
+    obterIce,
+    /** Cada recurso põe os seus. */
+    selos,
+    acrescentarBotoes: barra.acrescentar,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** Para ficar ao lado da própria conta. */
