@@ -1,6 +1,7 @@
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
 import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
@@ -10,7 +11,7 @@ export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => Node | 
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
-  abrirVolume: (pessoa: ParticipanteNaLista, linha: HTMLElement) => void;
+  abrirPerfil: AbrirPerfil;
   selos: readonly SeloDeVoz[];
 }
 
@@ -46,7 +47,7 @@ const seloBot = (): HTMLElement =>
   );
 
 /** As pessoas embaixo do canal de voz em que estão. Cada canal tem a sua lista, que se refaz sem mexer nos canais. */
-export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirVolume, selos }: OpcoesDasLinhas) {
+export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPerfil, selos }: OpcoesDasLinhas) {
   const { estado } = pagina;
   const listas = new Map<string, HTMLElement>();
 
@@ -79,12 +80,11 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirVol
     );
     linha.classList.toggle('falando', estado.falando.has(socketId));
     linha.classList.toggle('silenciada', !souEu && preferencias.silenciada(usuarioId));
-    if (souEu) return linha;
     linha.setAttribute('role', 'button');
     linha.setAttribute('aria-haspopup', 'dialog');
     const abrir = (evento: Event) => {
       evento.preventDefault();
-      abrirVolume(pessoa, linha);
+      abrirPerfil(usuarioId, linha, quem);
     };
     linha.addEventListener('contextmenu', abrir);
     linha.addEventListener('click', abrir);
