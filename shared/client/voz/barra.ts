@@ -23,8 +23,11 @@ function pintarBotao(alvo: HTMLElement, desligado: boolean, [ligadoSvg, desligad
   alvo.ariaPressed = String(!desligado);
 }
 
+/** Os botões de outro recurso na chamada: os da barra e, com `-topo` no id, os da cabeça da conversa. */
+export type BotoesDaChamada = (onde: '' | '-topo') => readonly HTMLElement[];
+
 /** A chamada no pé da lateral, com os mesmos controles na cabeça da conversa. */
-export function ligarBarra({ pagina, casca, aviso }: Nucleo, { voz, nome }: { voz: Voz; nome: () => string }): void {
+export function ligarBarra({ pagina, casca, aviso }: Nucleo, { voz, nome }: { voz: Voz; nome: () => string }) {
   const { estado } = pagina;
   const canal = el('b', { id: 'voz-canal' });
   const ms = el('span', { class: 'voz-ms' });
@@ -98,4 +101,11 @@ export function ligarBarra({ pagina, casca, aviso }: Nucleo, { voz, nome }: { vo
     const { chamada, falando } = estado;
     barra.classList.toggle('falando', !chamada.mudo && falando.has(chamada.meuSocket ?? ''));
   });
+
+  return {
+    acrescentar(botoes: BotoesDaChamada): void {
+      barra.querySelector('#btn-desligar')?.before(...botoes(''));
+      topo.querySelector('#btn-desligar-topo')?.before(...botoes('-topo'));
+    },
+  };
 }

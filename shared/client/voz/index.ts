@@ -9,7 +9,7 @@ import { criarAusencia } from './ausencia.ts';
 import { ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
 import { criarEntrada } from './entrada.ts';
-import { criarLinhas } from './linhas.ts';
+import { criarLinhas, type SeloDeVoz } from './linhas.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { ligarVozes } from './vozes.ts';
 
@@ -41,9 +41,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       return ligacao.conectada();
     },
   });
+  const obterIce = criarIce(plataforma.servidor);
   const voz = criarVoz({
     ligacao,
-    obterIce: criarIce(plataforma.servidor),
+    obterIce,
     preferencias,
     ajustes: () => ajustes,
     aviso,
@@ -66,15 +67,16 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
     aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
   });
-  const { entrar, nome } = criarEntrada(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntrada(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();
     linhas.desenhar();
   };
-  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil });
+  const selos: SeloDeVoz[] = [];
+  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil, selos });
   ligarVozes(nucleo);
-  ligarBarra(nucleo, { voz, nome });
+  const barra = ligarBarra(nucleo, { voz, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
@@ -91,6 +93,12 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
 
   return {
     entrar,
+    garantirNoCanal,
+    garantirParaTransmitir,
+    obterIce,
+    /** Cada recurso põe os seus. */
+    selos,
+    acrescentarBotoes: barra.acrescentar,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */
