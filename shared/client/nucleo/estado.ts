@@ -12,6 +12,8 @@ import type { SalaNaTrilha } from '../protocolo/rotas.ts';
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
   canalId: string | null;
+  /** A sala desse canal, que pode não ser a da tela. */
+  salaId: string | null;
   /** O canal em que ainda está entrando. */
   entrandoEm: string | null;
   /** A conexão caiu, e a volta é sozinha. */
@@ -66,6 +68,7 @@ export function criarEstado() {
     vozes: {},
     chamada: {
       canalId: null,
+      salaId: null,
       entrandoEm: null,
       reconectando: false,
       mudo: false,

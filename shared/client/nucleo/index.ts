@@ -5,6 +5,7 @@ import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
@@ -43,6 +44,11 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo);
   const voz = ligarVoz(nucleo);
+  async function abrirDmCom(usuarioId: string): Promise<string | null> {
+    const aberta = await nucleo.tentar(nucleo.pedir('POST', '/dms', { usuarioId }));
+    return aberta && (await conversa.abrirSala(aberta.dm.salaId)) ? aberta.dm.salaId : null;
+  }
+  ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);

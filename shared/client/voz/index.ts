@@ -5,7 +5,7 @@ import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import { criarAusencia } from './ausencia.ts';
-import { ligarBarra } from './barra.ts';
+import { type Controles, ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
 import { criarEntrada } from './entrada.ts';
 import { criarLinhas } from './linhas.ts';
@@ -79,7 +79,16 @@ export function ligarVoz(nucleo: Nucleo) {
     },
   });
   ligarVozes(nucleo);
-  ligarBarra(nucleo, { voz, nome });
+  const controles: Controles = {
+    trocarMicrofone: () => voz.definirMudo(!estado.chamada.mudo),
+    trocarSom: () => voz.definirSurdo(!estado.chamada.surdo),
+    sair() {
+      const conectada = estado.chamada.canalId !== null;
+      voz.sair();
+      aviso(conectada ? 'Você saiu da voz.' : 'Entrada na voz cancelada.');
+    },
+  };
+  ligarBarra(nucleo, { controles, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
@@ -95,7 +104,10 @@ export function ligarVoz(nucleo: Nucleo) {
   const dicaDosAjustes = 'Voz e áudio';
 
   return {
+    ...controles,
     entrar,
+    /** Sai sem dizer nada: quem chama já disse por quê. */
+    desligar: voz.sair,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** Para ficar ao lado da própria conta. */
