@@ -66,13 +66,6 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   await bia.keyboard.press('Escape');
   await bia.keyboard.press('Control+f');
   await bia.mouse.click(5, 5);
-  console.log(
-    await bia.evaluate(() => [
-      document.fullscreenElement?.tagName,
-      document.elementFromPoint(660, 555)?.tagName,
-      document.querySelector('.chamada-recebida')?.matches(':popover-open'),
-    ]),
-  );
   await recebida(bia).getByRole('button', { name: 'Recusar' }).click();
   await expect(ana.getByText('Bia recusou a chamada.')).toBeVisible();
   await expect(painel(ana)).toBeHidden();
