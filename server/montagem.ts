@@ -4,12 +4,14 @@ import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import * as bot from '../shared/bot-musica.ts';
+import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
+import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
@@ -41,6 +43,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const salas = new Salas(db);
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
+  const comunidade = new Comunidade(db, { contas, salas });
+  const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
   const anexos = new Anexos(db, pasta('anexos'));
@@ -89,6 +93,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     previas,
     push,
     exclusoes,
+    comunidade,
+    feedbacks,
     correio,
     ganchos,
   });
@@ -125,6 +131,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     transmissoes,
     amigos,
+    comunidade,
+    feedbacks,
     correio,
     push,
     estatisticas,

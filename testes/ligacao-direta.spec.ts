@@ -11,14 +11,24 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => servidor.parar());
 
-/** Ana e Bia são amigas; Ana está na conversa delas, e Bia numa sala. */
-async function abrirAmigas(browser: Browser): Promise<[ana: Page, bia: Page]> {
-  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
-  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
-  const { dm } = await pedirComo<{ dm: { salaId: string } }>(ana, 'POST', '/dms', { usuarioId: usuario.id });
-  await ana.goto(`${servidor.url}/app?dm=${dm.salaId}`);
-  await expect(ana.getByRole('button', { name: 'Ligar', exact: true })).toBeVisible();
-  return [ana, bia];
+/** Ana e Bia são amigas, e estão na mesma sala. */
+async function abrirAmigas(browser: Browser): Promise<readonly [ana: Page, bia: Page]> {
+  const amigas = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  const [ana, bia] = amigas;
+  const ids = amigas.map(async (page) => {
+    const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
+    return usuario.id;
+  });
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: await ids[1] });
+  await pedirComo(bia, 'POST', `/amigos/${await ids[0]}/aceitar`);
+  return amigas;
+}
+async function ligarPeloCartao(page: Page, nome: string): Promise<void> {
+  await page.getByRole('complementary', { name: 'Membros' }).getByText(nome, { exact: true }).click();
+  await page
+    .getByRole('dialog', { name: `Perfil de ${nome}` })
+    .getByRole('button', { name: 'Ligar' })
+    .click();
 }
 const recebida = (page: Page) => page.getByRole('alertdialog', { name: 'Chamada recebida' });
 const painel = (page: Page) => page.getByRole('region', { name: 'Chamada com' });
@@ -27,7 +37,7 @@ test('uma amiga é chamada, atende, e as duas se ouvem até uma desligar', { tag
   browser,
 }) => {
   const [ana, bia] = await abrirAmigas(browser);
-  await ana.getByRole('button', { name: 'Ligar', exact: true }).click();
+  await ligarPeloCartao(ana, 'Bia');
   await expect(painel(ana)).toContainText('Chamando Bia…');
   await expect(recebida(bia)).toContainText('Ana');
 
@@ -61,7 +71,7 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   await bia.getByLabel('Mensagem', { exact: true }).fill('pela metade');
   await bia.locator('body').click();
   await bia.evaluate(() => document.querySelector('main.conversa')?.requestFullscreen());
-  await ligar();
+  await ligarPeloCartao(ana, 'Bia');
   for (const page of [bia, celular]) await expect(recebida(page)).toBeVisible();
   await bia.keyboard.press('Escape');
   await bia.keyboard.press('Control+f');

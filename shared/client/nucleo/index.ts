@@ -1,3 +1,4 @@
+import { ligarAmigos } from '../amigos/index.ts';
 import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
@@ -8,6 +9,7 @@ import { ligarDicas } from '../dicas.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
@@ -39,21 +41,24 @@ export function ligarPagina(plataforma: Plataforma): void {
   }
   let primeiros: ReturnType<typeof pedirTudo> | null = pedirTudo();
 
+  /** Quem mostra uma pessoa abre o cartão dela, e o cartão conhece os amigos e a voz, que também mostram pessoas. */
+  const abrirPerfil: AbrirPerfil = (...quem) => abrirCartao(...quem);
+  /** Quem está na lista de amigos é chamado de lá, e a chamada abre a conversa com a pessoa. */
+  const abrirDmCom = (usuarioId: string) => amigos.abrirDmCom(usuarioId);
+
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
-  const conversa = ligarConversa(nucleo);
-  const voz = ligarVoz(nucleo);
-  async function abrirDmCom(usuarioId: string): Promise<string | null> {
-    const aberta = await nucleo.tentar(nucleo.pedir('POST', '/dms', { usuarioId }));
-    return aberta && (await conversa.abrirSala(aberta.dm.salaId)) ? aberta.dm.salaId : null;
-  }
-  ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  const conversa = ligarConversa(nucleo, { abrirPerfil });
+  const voz = ligarVoz(nucleo, { abrirPerfil });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha, voz });
-  ligarMembros(nucleo);
+  ligarMembros(nucleo, { abrirPerfil });
+  const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
+  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
