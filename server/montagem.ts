@@ -8,11 +8,15 @@ import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Doacoes } from '../shared/doacoes/index.ts';
+import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Loja } from '../shared/loja/index.ts';
 import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
@@ -53,6 +57,13 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     contato: config.publicUrl || config.pushContato,
     log,
   });
+  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { log });
+  const eventos = new Eventos(db);
+  const { accessToken, url } = config.mercadoPago;
+  // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
+  const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
+  const mercadoPago = accessToken ? new MercadoPago({ accessToken, url, urlNotificacao }) : null;
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -80,15 +91,19 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const { receberPassagem } = passagem;
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
+  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
   const { ganchos } = tempoReal;
-  const { router } = montarRotas({
+  const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
     push,
     exclusoes,
+    doacoes,
+    mercadoPago,
+    loja,
+    eventos,
     correio,
     ganchos,
   });
@@ -102,12 +117,14 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const conferencia = { log, falha: 'conferência de doações falhou', campo: 'erro' } as const;
   const relogios = [
     ...tempoReal.relogios,
     aCada(60_000, () => estatisticas.amostrar(), amostra),
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     exclusoes,
+    ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
@@ -127,6 +144,11 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     amigos,
     correio,
     push,
+    doacoes,
+    mercadoPago,
+    sincronizarDoacoes,
+    loja,
+    eventos,
     estatisticas,
     tempoReal,
     passagem,

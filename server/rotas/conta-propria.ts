@@ -1,11 +1,12 @@
 import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
-import type { Conta, Contas } from '../../shared/contas/index.ts';
+import type { Conta } from '../../shared/contas/index.ts';
 import * as fundador from '../../shared/fundador.ts';
+import type { OpcoesDasRotas } from './opcoes.ts';
 import { cadastroIncompleto } from './quadro.ts';
 
 /** O registro da conta como só a dona vê. Sai daqui e de nenhum outro lugar. */
 export const criarPublico =
-  (contas: Contas) =>
+  ({ contas, doacoes, loja, eventos }: Pick<OpcoesDasRotas, 'contas' | 'doacoes' | 'loja' | 'eventos'>) =>
   (conta: Conta): ContaPropria => ({
     id: conta.id,
     usuario: conta.usuario,
@@ -26,7 +27,7 @@ export const criarPublico =
     doadorTag: conta.doadorEm !== null && conta.doadorTag === 1,
     doadorNivel: conta.doadorNivel,
     doadorCentavos: conta.doadorCentavos,
-    admin: false,
+    admin: doacoes.ehAdmin(conta),
     fundador: fundador.eh(conta.id),
     nomeCompleto: conta.nomeCompleto,
     nascimento: conta.nascimento,
@@ -38,7 +39,7 @@ export const criarPublico =
     feedbacksNovos: 0,
     especiais: contas.especiaisDe(conta.id),
     presentesNovos: contas.presentesNaoVistos(conta.id),
-    lojaNovidades: [],
-    evento: null,
+    lojaNovidades: loja.novidadesPara(conta.id),
+    evento: eventos.paraUsuario(conta.id),
     pontos: conta.pontos,
   });

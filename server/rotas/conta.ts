@@ -12,7 +12,7 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
+  const { contas, salas, amigos, doacoes, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
   const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
@@ -48,7 +48,7 @@ export function ligarConta(contexto: Contexto): void {
     amizades: amigos.listar(conta.id),
     atividadesRecentes: [],
     mensagens: mensagensDe(conta.id),
-    doacoes: [],
+    doacoes: doacoes.minhas(conta.id),
     comunidade: { publicacoes: [], comentarios: [] },
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),

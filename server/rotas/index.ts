@@ -7,8 +7,11 @@ import { ligarCargos } from './cargos.ts';
 import { ligarConta } from './conta.ts';
 import { criarContexto } from './contexto.ts';
 import { ligarConvites } from './convites.ts';
+import { ligarDoacoes } from './doacoes.ts';
+import { ligarEventos } from './eventos.ts';
 import { ligarFigurinhas } from './figurinhas.ts';
 import { ligarImagens } from './imagens.ts';
+import { ligarLoja } from './loja.ts';
 import { ligarMensagens } from './mensagens.ts';
 import { ligarMusica } from './musica.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
@@ -39,9 +42,12 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFigurinhas,
     ligarPrevias,
     ligarPush,
+    ligarLoja,
+    ligarEventos,
   ];
   for (const ligar of familias) ligar(contexto);
+  const { sincronizarDoacoes } = ligarDoacoes(contexto);
 
   const router: Router = contexto.quadro.router;
-  return { router, tokenDaRequisicao, COOKIE };
+  return { router, tokenDaRequisicao, COOKIE, sincronizarDoacoes };
 }

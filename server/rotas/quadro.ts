@@ -4,6 +4,7 @@ import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/client/protocolo/rotas.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
+import * as fundador from '../../shared/fundador.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
@@ -155,6 +156,14 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       return sala ? { ...quem, sala } : recusar(404, 'Sala não encontrada.');
     };
 
+  /** Os painéis do fundador: para os outros eles não existem. */
+  const soFundador =
+    (porta: Porta<DaConta>): Porta<DaConta> =>
+    (pedido) => {
+      const quem = porta(pedido);
+      return quem instanceof Resposta || fundador.eh(quem.conta.id) ? quem : recusar(404, 'Não encontrado.');
+    };
+
   /** As rotas de um método atrás de uma porta. O contrato diz os caminhos, os campos e a resposta. */
   const registrar =
     <M extends Metodo, Junta extends object>(metodo: M, porta: Porta<Junta>) =>
@@ -198,6 +207,13 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       postEmPartes: registrar('post', parte),
       /** Sair não gasta ficha nem pede marca, e vale também para quem foi banido. */
       postParaSair: registrar('post', comSessao),
+    },
+    /** O mesmo, só para o fundador. */
+    doFundador: {
+      get: registrar('get', soFundador(autenticado)),
+      post: registrar('post', soFundador(escrita)),
+      delete: registrar('delete', soFundador(escrita)),
+      postEmPartes: registrar('post', soFundador(parte)),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {
