@@ -4,6 +4,7 @@ import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import * as bot from '../shared/bot-musica.ts';
+import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
@@ -13,6 +14,7 @@ import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
 import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
+import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
@@ -45,6 +47,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const salas = new Salas(db);
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
+  const comunidade = new Comunidade(db, { contas, salas });
+  const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
   const anexos = new Anexos(db, pasta('anexos'));
@@ -104,6 +108,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     mercadoPago,
     loja,
     eventos,
+    comunidade,
+    feedbacks,
     correio,
     ganchos,
   });
@@ -142,6 +148,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     transmissoes,
     amigos,
+    comunidade,
+    feedbacks,
     correio,
     push,
     doacoes,

@@ -6,7 +6,13 @@ import { cadastroIncompleto } from './quadro.ts';
 
 /** O registro da conta como só a dona vê. Sai daqui e de nenhum outro lugar. */
 export const criarPublico =
-  ({ contas, doacoes, loja, eventos }: Pick<OpcoesDasRotas, 'contas' | 'doacoes' | 'loja' | 'eventos'>) =>
+  ({
+    contas,
+    doacoes,
+    loja,
+    eventos,
+    feedbacks,
+  }: Pick<OpcoesDasRotas, 'contas' | 'doacoes' | 'loja' | 'eventos' | 'feedbacks'>) =>
   (conta: Conta): ContaPropria => ({
     id: conta.id,
     usuario: conta.usuario,
@@ -36,7 +42,7 @@ export const criarPublico =
     steamConta: conta.steamId ? { id: conta.steamId, nome: conta.steamNome } : null,
     steamTag: Boolean(conta.steamId) && conta.steamMostrar === 1,
     parceiro: conta.parceiroEm !== null,
-    feedbacksNovos: 0,
+    feedbacksNovos: fundador.eh(conta.id) ? feedbacks.novos() : 0,
     especiais: contas.especiaisDe(conta.id),
     presentesNovos: contas.presentesNaoVistos(conta.id),
     lojaNovidades: loja.novidadesPara(conta.id),

@@ -12,7 +12,8 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, doacoes, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
+  const { contas, salas, amigos, comunidade, doacoes, exclusoes, quadro, limites, ganchos, config, log, publico } =
+    contexto;
   const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
@@ -49,7 +50,7 @@ export function ligarConta(contexto: Contexto): void {
     atividadesRecentes: [],
     mensagens: mensagensDe(conta.id),
     doacoes: doacoes.minhas(conta.id),
-    comunidade: { publicacoes: [], comentarios: [] },
+    comunidade: comunidade.dadosDe(conta.id),
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),

@@ -71,7 +71,7 @@ type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do 
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/conta/cadastro', '/conta/dados', '/conta']);
 
 /** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
-const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?\/?$/i;
+const CORPO_CRU = /^\/(salas\/[^/]+\/anexos|comunidade\/posts\/[^/]+\/(foto|original))(\/partes)?\/?$/i;
 
 export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
   !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
@@ -145,6 +145,14 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
     return quem instanceof Resposta ? quem : (limites.escrita(quem.conta.id) ?? quem);
   };
 
+  /** Para os outros, os painéis de quem fundou o lugar não existem. */
+  const fundadora =
+    (porta: Porta<DaConta>): Porta<DaConta> =>
+    (pedido) => {
+      const quem = porta(pedido);
+      return quem instanceof Resposta || fundador.eh(quem.conta.id) ? quem : recusar(404, 'Não encontrado.');
+    };
+
   /** A sala do caminho, só para quem participa dela: para os outros ela não existe. */
   const participante =
     (porta: Porta<DaConta>): Porta<NaSala> =>
@@ -154,14 +162,6 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       const { salaId = '' } = pedido.de;
       const sala = salas.ehMembro(salaId, quem.conta.id) && salas.buscar(salaId);
       return sala ? { ...quem, sala } : recusar(404, 'Sala não encontrada.');
-    };
-
-  /** Os painéis do fundador: para os outros eles não existem. */
-  const soFundador =
-    (porta: Porta<DaConta>): Porta<DaConta> =>
-    (pedido) => {
-      const quem = porta(pedido);
-      return quem instanceof Resposta || fundador.eh(quem.conta.id) ? quem : recusar(404, 'Não encontrado.');
     };
 
   /** As rotas de um método atrás de uma porta. O contrato diz os caminhos, os campos e a resposta. */
@@ -208,12 +208,11 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       /** Sair não gasta ficha nem pede marca, e vale também para quem foi banido. */
       postParaSair: registrar('post', comSessao),
     },
-    /** O mesmo, só para o fundador. */
     doFundador: {
-      get: registrar('get', soFundador(autenticado)),
-      post: registrar('post', soFundador(escrita)),
-      delete: registrar('delete', soFundador(escrita)),
-      postEmPartes: registrar('post', soFundador(parte)),
+      get: registrar('get', fundadora(autenticado)),
+      post: registrar('post', fundadora(escrita)),
+      delete: registrar('delete', fundadora(escrita)),
+      postEmPartes: registrar('post', fundadora(parte)),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {

@@ -1,4 +1,5 @@
 import * as campos from './campos.ts';
+import type { AvisoDaComunidade, Publicacao } from './comunidade.ts';
 import type {
   Canal,
   Cargo,
@@ -130,7 +131,8 @@ export interface Anuncios {
   'amigos:atualizar': Record<string, never>;
   'perfil:status': { status: StatusEscolhido };
   'usuario:atualizado': { usuario: PerfilAtualizado };
-  'conta:excluida': Record<string, never>;
+  /** A conta acabou, ou foi banida: as páginas largam a sessão. */
+  'conta:excluida': { banida?: true };
 
   'sala:atualizada': { salaId: string; sala: LinhaDaSala };
   'sala:excluida': { salaId: string };
@@ -206,6 +208,16 @@ export interface Anuncios {
   'stream:host-caiu': { id: string; gracaMs: number };
   'stream:host-voltou': { id: string; hostSocket: string };
   signal: { de: string; dados: unknown };
+
+  /** A quem publicou: a publicação como ela ficou depois do que alguém fez. */
+  'comunidade:post': { post: Publicacao };
+  /** Sem aviso quando nada novo foi contado; o número vale sempre. */
+  'comunidade:aviso': { naoLidos: number; aviso: AvisoDaComunidade | null };
+  /** A quem modera: quantas publicações têm denúncias abertas. */
+  'comunidade:denuncia': { pendentes: number };
+  'feedback:novos': { novos: number };
+  /** A quem ganhou ou perdeu a tag de Feedback Parceiro. */
+  'feedback:parceiro': { usuario: ContaPropria };
 
   'musica:carregando': { salaId: string; canalId: string | null; texto: string | null };
 }
