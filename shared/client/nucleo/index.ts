@@ -6,6 +6,7 @@ import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarDoacoes } from '../doacoes/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
@@ -57,6 +58,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
+  const doacoes = ligarDoacoes(nucleo);
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -75,6 +77,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     await salas;
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
+    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
     notificacoes.iniciar();
   }
   insistir(() =>
