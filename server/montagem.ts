@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Atividades } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -61,6 +62,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     contato: config.publicUrl || config.pushContato,
     log,
   });
+  const atividades = new Atividades(db);
   const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
   const loja = new Loja(db, { log });
   const eventos = new Eventos(db);
@@ -94,7 +96,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
   const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({
@@ -129,6 +131,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     aCada(60_000, () => estatisticas.amostrar(), amostra),
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
     ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];

@@ -4,7 +4,7 @@ import { falha } from '../client/protocolo/resultado.ts';
 import { BRASILIA_MS } from './brasilia.ts';
 
 export const IDADE_MINIMA = 18;
-const IDADE_MAXIMA = 110;
+export const IDADE_MAXIMA = 110;
 const NOME_MAX = 80;
 
 const PARTICULAS = new Set(['da', 'de', 'do', 'das', 'dos', 'e', 'di', 'du', 'van', 'von', 'del', 'la', 'le']);
