@@ -65,8 +65,8 @@ export function ligarPagina(plataforma: Plataforma): void {
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
-  ligarConta(nucleo, { notificacoes, transmissao });
   const doacoes = ligarDoacoes(nucleo);
+  ligarConta(nucleo, { notificacoes, transmissao, doar: doacoes.abrir });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
