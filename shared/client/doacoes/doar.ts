@@ -1,4 +1,4 @@
-import { centavosDe, MINIMO, nivelDoador, reais, VALORES } from '../../regras/doadores.ts';
+import { centavosDe, MAXIMO, MINIMO, nivelDoador, reais, VALORES } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { ResumoDoDoador } from '../protocolo/registros.ts';
@@ -114,7 +114,9 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     gerar.disabled = false;
     gerar.textContent = 'Gerar Pix';
     if (!pedida) {
-      if (campo.value.trim()) campo.ariaInvalid = 'true';
+      // Também se recusa quem já tem doações demais esperando, e aí o valor não tem culpa.
+      const escrito = centavosDe(valorDeAgora());
+      if (!(escrito >= MINIMO * 100 && escrito <= MAXIMO * 100)) campo.ariaInvalid = 'true';
       return;
     }
     const pix = criarPix(pedir, pedida, { aoAcabar: minhas.carregar });

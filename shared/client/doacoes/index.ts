@@ -24,8 +24,13 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
     return trazida;
   }
 
+  let abrindo = false;
   async function abrir(): Promise<void> {
+    // Numa rede lenta a tela demora, e quem clica de novo não quer duas.
+    if (abrindo) return;
+    abrindo = true;
     const tela = await tentar(trazer(import('./doar.ts')));
+    abrindo = false;
     if (pagina.estado.eu) tela?.abrirDoacao(nucleo, caminhos);
   }
 
