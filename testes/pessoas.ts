@@ -3,7 +3,13 @@ import { type Browser, expect, type Page } from '@playwright/test';
 export const SENHA = 'segredo bom';
 
 /** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
-export async function abrirPessoa(browser: Browser, raiz: string, nome: string, caminho = '/app'): Promise<Page> {
+export async function abrirPessoa(
+  browser: Browser,
+  raiz: string,
+  nome: string,
+  caminho = '/app',
+  email = `${nome.toLowerCase()}-${Date.now()}@x.test`,
+): Promise<Page> {
   const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
   const page = await contexto.newPage();
   page.on('pageerror', (erro) => {
@@ -16,7 +22,7 @@ export async function abrirPessoa(browser: Browser, raiz: string, nome: string, 
   const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
     data: {
       usuario: nome,
-      email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+      email,
       senha: SENHA,
       nomeCompleto: `${nome} Lima`,
       nascimento: '1995-03-10',

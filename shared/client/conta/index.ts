@@ -11,7 +11,11 @@ import { confirmar } from '../ui/index.ts';
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
 export function ligarConta(
   nucleo: Nucleo,
-  { notificacoes, transmissao }: { notificacoes: Notificacoes; transmissao: TransmissaoDaPagina },
+  {
+    notificacoes,
+    transmissao,
+    doar,
+  }: { notificacoes: Notificacoes; transmissao: TransmissaoDaPagina; doar: () => void },
 ): void {
   const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
@@ -56,7 +60,7 @@ export function ligarConta(
 
   async function abrirMenu(): Promise<void> {
     const modulo = await tentar(import('./abrir-menu.ts'));
-    modulo?.abrirMenuDaConta(nucleo, { notificacoes, copiarCodigo: copiarMeuCodigo }, foto);
+    modulo?.abrirMenuDaConta(nucleo, { notificacoes, doar, copiarCodigo: copiarMeuCodigo }, foto);
   }
 
   async function copiarMeuCodigo(): Promise<void> {

@@ -7,21 +7,28 @@ import type { LinhaDaConta } from './menu.ts';
 
 const SO_DOADORES = '💜 Exclusivo para doadores';
 
+export interface CaminhosDaConta {
+  notificacoes: Notificacoes;
+  /** Para onde vai quem escolhe algo que é só de quem doou. */
+  doar: () => void;
+}
+
 /** O que se muda na própria conta, nos grupos e na ordem do menu. */
-export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): LinhaDaConta[][] {
+export function linhasDaConta(nucleo: Nucleo, { notificacoes, doar }: CaminhosDaConta): LinhaDaConta[][] {
   const { aviso, tentar } = nucleo;
-  const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
+  const escolherTema = async () =>
+    (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo, doar);
   const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [
     [
-      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar') },
+      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar', doar) },
       {
         icone: 'capa',
         texto: 'Capa do perfil',
         selo: SO_DOADORES,
-        aoClicar: () => trocarImagemDaConta(nucleo, 'capa'),
+        aoClicar: () => trocarImagemDaConta(nucleo, 'capa', doar),
       },
     ],
     [

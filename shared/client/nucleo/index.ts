@@ -6,6 +6,7 @@ import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarDoacoes } from '../doacoes/index.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
@@ -64,7 +65,8 @@ export function ligarPagina(plataforma: Plataforma): void {
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
-  ligarConta(nucleo, { notificacoes, transmissao });
+  const doacoes = ligarDoacoes(nucleo);
+  ligarConta(nucleo, { notificacoes, transmissao, doar: doacoes.abrir });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -88,6 +90,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     await salas;
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
+    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
     notificacoes.iniciar();
   }
   insistir(() =>
