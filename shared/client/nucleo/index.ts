@@ -3,11 +3,14 @@ import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
 import { ligarColunas } from '../colunas.ts';
+import { ligarComunidade } from '../comunidade/index.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarFeedback } from '../feedback/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { ligarNovidades } from '../novidades/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
@@ -57,6 +60,9 @@ export function ligarPagina(plataforma: Plataforma): void {
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
+  const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
+  const novidades = ligarNovidades(nucleo);
+  ligarFeedback(nucleo);
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -73,8 +79,12 @@ export function ligarPagina(plataforma: Plataforma): void {
     if (!eu) return;
     pagina.mudar({ eu });
     await salas;
+    comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
+    const post = plataforma.pedidoInicial('post') ?? '';
+    if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
+    else await novidades.abrirSeNova();
     notificacoes.iniciar();
   }
   insistir(() =>
