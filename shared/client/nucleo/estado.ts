@@ -18,6 +18,8 @@ import type {
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
   canalId: string | null;
+  /** A sala desse canal, que pode não ser a da tela. */
+  salaId: string | null;
   /** O canal em que ainda está entrando. */
   entrandoEm: string | null;
   /** A conexão caiu, e a volta é sozinha. */
@@ -48,6 +50,11 @@ export interface Estado {
   transmissoes: readonly Transmissao[];
   /** O que a comunidade tem de novo para a pessoa, e o que ela pode lá. */
   comunidade: Readonly<ResumoDaComunidade>;
+  /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
+  minhaTransmissao: Transmissao | null;
+  minhaCamera: Transmissao | null;
+  /** As transmissões abertas no palco, que continuam em qualquer tela. */
+  assistindo: ReadonlySet<string>;
   /** Quem está em cada canal de voz da sala aberta. */
   vozes: Readonly<Record<string, readonly ParticipanteNaLista[]>>;
   chamada: Readonly<Chamada>;
@@ -80,9 +87,13 @@ export function criarEstado() {
     ouvindo: {},
     transmissoes: [],
     comunidade: { suspenso: false, moderador: false, denuncias: 0, avisos: 0 },
+    minhaTransmissao: null,
+    minhaCamera: null,
+    assistindo: new Set(),
     vozes: {},
     chamada: {
       canalId: null,
+      salaId: null,
       entrandoEm: null,
       reconectando: false,
       mudo: false,

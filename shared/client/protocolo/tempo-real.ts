@@ -7,6 +7,7 @@ import type {
   ContaPropria,
   Figurinha,
   GrupoDeReacao,
+  ItemDaLoja,
   LinhaDaSala,
   LinhaDeCanal,
   Mensagem,
@@ -14,7 +15,9 @@ import type {
   Participante,
   ParticipanteNaLista,
   PessoaPublica,
+  PremioDoEvento,
   ResumoDeNotificacao,
+  ResumoDoDoador,
   StatusDePresenca,
   StatusEscolhido,
   Transmissao,
@@ -152,7 +155,22 @@ export interface Anuncios {
   'perfil:xp': { xp: number; vozSegundos: number; nivel: number };
   'nivel:subiu': { nivel: number; titulo: string; fundos: string[] };
   'evento:progresso': { eventoId: string; segundos: number; concluido: boolean };
-  'evento:premio': { evento: string; premio: string; icone: string };
+  'evento:premio': PremioDoEvento;
+  /** Algum evento foi salvo ou apagado: cada página pergunta de novo pelo seu. */
+  'evento:mudou': Record<string, never>;
+
+  'doacao:confirmada': {
+    centavos: number;
+    nivelAntes: number;
+    nivel: number;
+    pontos: number;
+    resumo: ResumoDoDoador;
+    usuario: ContaPropria;
+  };
+  'loja:itens': { itens: ItemDaLoja[] };
+  /** Um item chegou à vitrine pela primeira vez; vem depois do catálogo que o traz. */
+  'loja:novidade': { id: string };
+  'presente:recebido': { presente: { fundo: string; de: string }; usuario: ContaPropria };
 
   'voz:entrou': {
     canalId: string;
