@@ -83,20 +83,17 @@ test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', as
 
 test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ browser }) => {
   const gui = await naComunidade(browser, 'Gui');
-  await publicar(gui, 'Dobre seus pontos em dez minutos');
+  const denunciada = await publicar(gui, 'Dobre seus pontos em dez minutos');
   await publicar(gui, 'Última chance');
   const mod = await naComunidade(browser, 'Moderação', MODERACAO);
-  const denunciar = async (page: Page) => {
-    const dele = publicacao(page, 'Dobre seus pontos');
-    await dele.getByRole('button', { name: 'Mais opções da publicação' }).click();
-    await page.getByRole('menuitem', { name: 'Denunciar' }).click();
-    await expect(page.getByRole('button', { name: 'Enviar denúncia' })).toBeDisabled();
-    await page.getByLabel('Golpe, fraude ou spam').check();
-    await page.getByRole('button', { name: 'Enviar denúncia' }).click();
-    await expect(dele).toHaveCount(0);
-  };
   const nina = await naComunidade(browser, 'Nina');
-  await denunciar(nina);
+  const oferta = publicacao(nina, 'Dobre seus pontos');
+  await oferta.getByRole('button', { name: 'Mais opções da publicação' }).click();
+  await nina.getByRole('menuitem', { name: 'Denunciar' }).click();
+  await expect(nina.getByRole('button', { name: 'Enviar denúncia' })).toBeDisabled();
+  await nina.getByLabel('Golpe, fraude ou spam').check();
+  await nina.getByRole('button', { name: 'Enviar denúncia' }).click();
+  await expect(oferta).toHaveCount(0);
   await expect(atalho(mod)).toHaveAccessibleName('Comunidade: 1 denúncia esperando');
   await publicacao(nina, 'Última chance').getByRole('button', { name: 'Mais opções da publicação' }).click();
   await nina.getByRole('menuitem', { name: 'Não me interessa' }).click();
@@ -106,8 +103,8 @@ test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ brow
   await expect(publicacao(nina, 'Última chance')).toBeVisible();
 
   for (const nome of ['Teo', 'Luana']) {
-    const page = await naComunidade(browser, nome);
-    await denunciar(page);
+    const page = await abrirPessoa(browser, servidor.url, nome, '/termos');
+    await pedirComo(page, 'POST', `/comunidade/posts/${denunciada}/denunciar`, { motivo: 'golpe' });
     await page.context().close();
   }
   await aba(gui, 'Minhas publicações').click();
