@@ -1,6 +1,17 @@
-import { type Browser, expect, type Page } from '@playwright/test';
+import { type Browser, type BrowserContext, expect, type Page } from '@playwright/test';
+import { CHAVE_VISTA, NOVIDADES } from '../shared/client/novidades/tabela.ts';
 
 export const SENHA = 'segredo bom';
+
+/** Num aparelho novo as novidades se abrem por cima de tudo. Aqui elas já foram vistas, até depois de se limpar o que ele guarda. */
+export const semNovidades = (contexto: BrowserContext) =>
+  contexto.addInitScript(
+    ([chave, vista]) => {
+      // Uma página em branco não tem onde guardar.
+      if (location.protocol.startsWith('http')) localStorage.setItem(chave, vista);
+    },
+    [CHAVE_VISTA, NOVIDADES[0]?.id ?? ''] as const,
+  );
 
 /** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
 export async function abrirPessoa(
@@ -11,6 +22,7 @@ export async function abrirPessoa(
   email = `${nome.toLowerCase()}-${Date.now()}@x.test`,
 ): Promise<Page> {
   const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
+  await semNovidades(contexto);
   const page = await contexto.newPage();
   page.on('pageerror', (erro) => {
     throw erro;
