@@ -5,12 +5,14 @@ import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import { Atividades } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
+import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
+import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
@@ -42,6 +44,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const salas = new Salas(db);
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
+  const comunidade = new Comunidade(db, { contas, salas });
+  const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
   const anexos = new Anexos(db, pasta('anexos'));
@@ -91,6 +95,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     previas,
     push,
     exclusoes,
+    comunidade,
+    feedbacks,
     correio,
     ganchos,
   });
@@ -128,6 +134,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     transmissoes,
     amigos,
+    comunidade,
+    feedbacks,
     correio,
     push,
     estatisticas,

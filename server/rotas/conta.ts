@@ -12,8 +12,8 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, exclusoes, quadro, limites, ganchos, config, log, publico, atividades } = contexto;
-  const { alcanceDaSala, avisarMembros } = contexto;
+  const { contas, salas, amigos, atividades, comunidade, exclusoes, quadro, limites, config, log, publico } = contexto;
+  const { ganchos, alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
   daConta.post('/conta/cadastro', ({ conta, dados }) => {
@@ -55,7 +55,7 @@ export function ligarConta(contexto: Contexto): void {
     atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
     doacoes: [],
-    comunidade: { publicacoes: [], comentarios: [] },
+    comunidade: comunidade.dadosDe(conta.id),
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),

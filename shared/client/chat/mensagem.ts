@@ -5,6 +5,7 @@ import { figurinhaDaMensagem } from '../figurinhas/mensagem.ts';
 import { ICONES, icone } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { linkParaPrevia, vagaDaPrevia } from '../previas/index.ts';
 import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
 import { cartaoDeConvite, conviteNoTexto } from '../salas/cartao-de-convite.ts';
@@ -25,6 +26,7 @@ export interface OpcoesDaMensagem {
   nucleo: Pick<Nucleo, 'pedir' | 'plataforma'>;
   /** Muda uma mensagem já na tela sem tirar do lugar o que se lê. */
   crescer: (fazer: () => void) => void;
+  abrirPerfil: AbrirPerfil;
   /** A pessoa aceitou um convite numa mensagem. */
   aoEntrar: (sala: { id: string }) => unknown;
 }
@@ -79,16 +81,33 @@ function linhaDeReacoes(m: Mensagem, { euId, reagir, escolherEmoji }: AcoesDoCha
   return el('div', { class: 'msg-reacoes' }, ...reacoes, mais);
 }
 
-function cabecalho(m: Mensagem, hora: (ms: number) => string): HTMLElement {
+const autorDe = ({ usuario_id: id, usuario, cor, avatar, fundo, doador }: Mensagem): Autor => ({
+  id,
+  usuario,
+  cor,
+  avatar,
+  fundo,
+  doador,
+});
+
+/** A foto e o nome de quem escreveu abrem o cartão dele. O teclado chega às pessoas pela coluna delas. */
+function comCartao(elemento: HTMLElement, m: Mensagem, { abrirPerfil }: OpcoesDaMensagem): HTMLElement {
+  elemento.classList.add('msg-autor');
+  elemento.title = `Ver perfil de ${m.usuario}`;
+  elemento.addEventListener('click', () => abrirPerfil(m.usuario_id, elemento, { ...m, ...autorDe(m) }));
+  return elemento;
+}
+
+function cabecalho(m: Mensagem, opcoes: OpcoesDaMensagem): HTMLElement {
   const marcas = selos(m);
   const criada = new Date(m.criado_em);
   return el(
     'div',
     { class: 'msg-cab' },
-    pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor),
+    comCartao(pintarNome(el('b', {}, m.usuario), m.cor_cargo ?? m.cor), m, opcoes),
     ' ',
     marcas.length > 0 && el('span', { class: 'msg-selos' }, ...marcas),
-    el('time', { datetime: criada.toISOString(), title: criada.toLocaleString('pt-BR') }, hora(m.criado_em)),
+    el('time', { datetime: criada.toISOString(), title: criada.toLocaleString('pt-BR') }, opcoes.hora(m.criado_em)),
     m.fixada_em !== null && el('span', { class: 'msg-fixada', title: 'Mensagem fixada' }, '📌'),
   );
 }
@@ -117,7 +136,7 @@ type Parte = (m: Mensagem, opcoes: OpcoesDaMensagem) => Node | false;
 /** O corpo inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
 const PARTES: readonly Parte[] = [
   (m, { acoes }) => m.resposta_id !== null && linhaDaResposta(m, acoes),
-  (m, { hora }) => cabecalho(m, hora),
+  cabecalho,
   (m) => m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
   (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
   doLink,
@@ -133,7 +152,6 @@ let contagem = 0;
  */
 export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMensagem): HTMLElement {
   const { avatar, acoes } = opcoes;
-  const { usuario_id: id, usuario, cor, avatar: foto, fundo, doador } = m;
   const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
   const idDoCorpo = `msg-corpo-${++contagem}`;
   return el(
@@ -143,7 +161,7 @@ export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMe
       'aria-labelledby': idDoCorpo,
       oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
     },
-    avatar({ id, usuario, cor, avatar: foto, fundo, doador }),
+    comCartao(avatar(autorDe(m)), m, opcoes),
     el('div', { class: 'msg-corpo', id: idDoCorpo }, ...PARTES.map((parte) => parte(m, opcoes))),
   );
 }

@@ -1,6 +1,7 @@
 import { textoDaFalha } from '../api.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import type { ControleDoChat } from '../chat/lista.ts';
+import type { AbaDoInicio } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
@@ -106,11 +107,11 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     if (!daParaEntrar(detalhe.canais, estado.canalAtual) && detalhe.canalPadrao) await abrirCanal(detalhe.canalPadrao);
   }
 
-  function mostrarInicio(): void {
+  function mostrarInicio(abaDoInicio: AbaDoInicio = 'amigos'): void {
     aberturas++;
     deixarSala();
     ouvirSala(null);
-    mudar({ detalhe: null, canalAtual: null });
+    mudar({ detalhe: null, canalAtual: null, abaDoInicio });
     plataforma.aoMudarDeLugar(null, false);
   }
 

@@ -1,14 +1,28 @@
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
 import type { Caixa } from './caixa.ts';
 
+interface Partes {
+  caixa: Caixa;
+  abrirPerfil: AbrirPerfil;
+}
+
 /** O nome do que está aberto, e se dá para escrever ali. O servidor confere de novo quando a mensagem chega. */
-export function ligarCabeca({ pagina, casca }: Nucleo, { caixa }: { caixa: Caixa }) {
+export function ligarCabeca({ pagina, casca }: Nucleo, { caixa, abrirPerfil }: Partes) {
   const { estado } = pagina;
   const simbolo = el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '#');
   const nome = el('h1', {}, 'chat');
   casca.cabecalho.append(simbolo, nome);
+  const nomeDoOutro = el('button', {
+    type: 'button',
+    title: 'Ver perfil',
+    onclick() {
+      const outro = estado.detalhe?.dm?.outro;
+      if (outro) abrirPerfil(outro.id, nomeDoOutro);
+    },
+  });
 
   function desenhar(): void {
     const { detalhe } = estado;
@@ -18,7 +32,8 @@ export function ligarCabeca({ pagina, casca }: Nucleo, { caixa }: { caixa: Caixa
     if (detalhe.dm) {
       const { outro } = detalhe.dm;
       simbolo.textContent = '@';
-      nome.replaceChildren(outro.usuario, bolinha(estado.presencas[outro.id] ?? outro.status));
+      nomeDoOutro.textContent = outro.usuario;
+      nome.replaceChildren(nomeDoOutro, bolinha(estado.presencas[outro.id] ?? outro.status));
       classList.remove('somente-leitura');
       caixa.liberar(pode, pode ? `Conversar com @${outro.usuario}` : 'Vocês não podem conversar agora.');
       return;

@@ -13,6 +13,7 @@ import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { el } from '../dom.ts';
 import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import { escVaiAoInicio } from '../ui/index.ts';
 import { criarConversaAberta } from './aberta.ts';
@@ -29,7 +30,7 @@ import { criarVazio } from './vazio.ts';
 const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
-export function ligarConversa(nucleo: Nucleo) {
+export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
   const { api, pagina, ligacao, casca, aviso, avatar } = nucleo;
   const { estado, euId, salaAtual, canalAtual } = pagina;
   const diarios = criarDiarios();
@@ -44,7 +45,7 @@ export function ligarConversa(nucleo: Nucleo) {
   chat.addEventListener('click', soUmaVez, true);
   const caixa = criarCaixa(() => envio.enviar());
   const { entrada, linha, formulario } = caixa;
-  ligarCabeca(nucleo, { caixa });
+  ligarCabeca(nucleo, { caixa, abrirPerfil });
   casca.conversa.append(chat, formulario);
 
   const vazio = criarVazio(pagina);
@@ -97,6 +98,7 @@ export function ligarConversa(nucleo: Nucleo) {
     acoes,
     nucleo,
     crescer: lista.crescer,
+    abrirPerfil,
     async aoEntrar({ id }: { id: string }): Promise<void> {
       await nucleo.carregarSalas();
       await aberta.abrirSala(id);

@@ -1,10 +1,14 @@
 import { tem } from '../../regras/permissoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { criarListaDeMembros } from './lista.ts';
 
 /** Quem participa da sala aberta, na coluna da direita, e o que a própria pessoa pode ali. */
-export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): void {
+export function ligarMembros(
+  { api, pagina, ligacao, casca, avatar }: Nucleo,
+  { abrirPerfil }: { abrirPerfil: AbrirPerfil },
+): void {
   const { estado, salaAtual, mudar } = pagina;
   const total = el('span');
   const lista = el('div');
@@ -14,7 +18,7 @@ export function ligarMembros({ api, pagina, ligacao, casca, avatar }: Nucleo): v
   casca.cabecalho.append(abrir);
   // Numa sala grande a coluna rola, também para quem só tem o teclado.
   casca.membros.tabIndex = 0;
-  const desenharLista = criarListaDeMembros(lista, avatar);
+  const desenharLista = criarListaDeMembros(lista, avatar, abrirPerfil);
 
   pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {
     const { detalhe, atividades, ouvindo } = estado;

@@ -1,6 +1,7 @@
 import { arrumar, el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
 import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from '../protocolo/registros.ts';
 import { selos } from '../selos.ts';
@@ -71,14 +72,20 @@ const mostramOMesmo = (uma: Linha, outra: Linha): boolean =>
   igual(uma.musica, outra.musica) &&
   igual(uma.membro, outra.membro);
 
-function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar): HTMLElement {
+function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar, abrirPerfil: AbrirPerfil): HTMLElement {
   const foto = avatar(membro, 'avatar');
   foto.append(bolinha(status));
   const nome = el('span', { class: 'membro-nome', title: membro.usuario }, membro.usuario);
   if (membro.cor_cargo) pintarNome(nome, membro.cor_cargo);
-  return el(
-    'div',
-    { class: status === 'offline' ? 'membro offline' : 'membro', 'data-id': membro.id },
+  const elemento = el(
+    'button',
+    {
+      type: 'button',
+      class: status === 'offline' ? 'membro offline' : 'membro',
+      'data-id': membro.id,
+      tabindex: -1,
+      onclick: () => abrirPerfil(membro.id, elemento, membro),
+    },
     foto,
     el(
       'span',
@@ -93,6 +100,7 @@ function desenharLinha({ membro, status, jogo, musica }: Linha, avatar: Avatar):
       status !== 'offline' && atividadeDe(jogo, musica),
     ),
   );
+  return elemento;
 }
 
 /** Uma sala cheia se desenha aos pedaços. */
@@ -112,7 +120,7 @@ interface Bloco {
  * A coluna de membros de uma sala. Numa sala de 500 pessoas, só se desenha quem está à vista, e só se refaz quem
  * mudou. Dos outros fica o nome, no lugar dele: quem o procura na página o acha.
  */
-export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
+export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar, abrirPerfil: AbrirPerfil) {
   const blocos = new Map<string, Bloco>();
   const desenhadas = new Map<string, { linha: Linha; elemento: HTMLElement }>();
   let ordenados: { de: readonly Membro[]; membros: Membro[] } = { de: [], membros: [] };
@@ -120,7 +128,7 @@ export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar) {
   function elementoDe(linha: Linha): HTMLElement {
     const antes = desenhadas.get(linha.membro.id);
     if (antes && mostramOMesmo(antes.linha, linha)) return antes.elemento;
-    const elemento = desenharLinha(linha, avatar);
+    const elemento = desenharLinha(linha, avatar, abrirPerfil);
     desenhadas.set(linha.membro.id, { linha, elemento });
     return elemento;
   }

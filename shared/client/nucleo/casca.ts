@@ -97,17 +97,18 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     });
   }
 
-  let antes = { modo: '', sala: salaAtual(), canal: estado.canalAtual };
-  observarJa(['detalhe', 'canalAtual'], () => {
-    const agora = { modo: modo(), sala: salaAtual(), canal: estado.canalAtual };
-    const [outroModo, outraSala] = [agora.modo !== antes.modo, agora.sala !== antes.sala];
+  let antes = { tela: '', sala: salaAtual(), canal: estado.canalAtual };
+  observarJa(['detalhe', 'canalAtual', 'abaDoInicio'], () => {
+    const tela = modo() === 'inicio' ? `inicio ${estado.abaDoInicio}` : modo();
+    const agora = { tela, sala: salaAtual(), canal: estado.canalAtual };
+    const [outraTela, outraSala] = [agora.tela !== antes.tela, agora.sala !== antes.sala];
     const outroCanal = agora.canal !== antes.canal;
     antes = agora;
-    if (outroModo || outraSala || outroCanal) fecharGaveta();
-    if (!outroModo && !outraSala) return;
-    app.dataset.modo = agora.modo;
-    if (outroModo) entrar(agora.modo === 'inicio' ? inicio : conversa);
-    if (outroModo || agora.modo === 'sala') entrar(corpoDaLateral);
+    if (outraTela || outraSala || outroCanal) fecharGaveta();
+    if (!outraTela && !outraSala) return;
+    app.dataset.modo = modo();
+    if (outraTela) entrar(modo() === 'inicio' ? inicio : conversa);
+    if (outraTela || tela === 'sala') entrar(corpoDaLateral);
   });
 
   return {

@@ -7,7 +7,7 @@ import type {
   StatusDePresenca,
   Transmissao,
 } from '../protocolo/registros.ts';
-import type { SalaNaTrilha } from '../protocolo/rotas.ts';
+import type { ConversaDireta, ListaDeAmigos, PessoaComPresenca, SalaNaTrilha } from '../protocolo/rotas.ts';
 
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
@@ -23,6 +23,8 @@ export interface Chamada {
   /** Quantas estão no canal, com ela. */
   pessoas: number;
 }
+
+export type AbaDoInicio = 'amigos' | 'comunidade';
 
 /** O que a página mostra agora. Uma conversa direta é uma sala de duas pessoas. */
 export interface Estado {
@@ -47,6 +49,12 @@ export interface Estado {
   latenciaMs: number | null;
   /** Mensagens por ler em todas as conversas que fazem barulho. */
   naoLidas: number;
+  /** O que o Início mostra. */
+  abaDoInicio: AbaDoInicio;
+  /** Amigos, pedidos e bloqueios da pessoa; nada enquanto não se sabe. */
+  amizades: Readonly<ListaDeAmigos<PessoaComPresenca>> | null;
+  /** As conversas diretas que a pessoa não fechou, da mais nova à mais antiga, com o que há por ler em cada uma. */
+  conversas: readonly ConversaDireta[] | null;
 }
 
 type Campo = keyof Estado;
@@ -76,6 +84,9 @@ export function criarEstado() {
     falando: new Set(),
     latenciaMs: null,
     naoLidas: 0,
+    abaDoInicio: 'amigos',
+    amizades: null,
+    conversas: null,
   };
   const noQuadro: { campos: readonly Campo[]; desenhar: () => void }[] = [];
   const naHora: typeof noQuadro = [];

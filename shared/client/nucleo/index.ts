@@ -1,3 +1,4 @@
+import { ligarAmigos } from '../amigos/index.ts';
 import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
@@ -7,6 +8,7 @@ import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
@@ -38,16 +40,21 @@ export function ligarPagina(plataforma: Plataforma): void {
   }
   let primeiros: ReturnType<typeof pedirTudo> | null = pedirTudo();
 
+  /** Quem mostra uma pessoa abre o cartão dela, e o cartão conhece os amigos e a voz, que também mostram pessoas. */
+  const abrirPerfil: AbrirPerfil = (...quem) => abrirCartao(...quem);
+
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
-  const conversa = ligarConversa(nucleo);
-  const voz = ligarVoz(nucleo);
+  const conversa = ligarConversa(nucleo, { abrirPerfil });
+  const voz = ligarVoz(nucleo, { abrirPerfil });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha, voz });
-  ligarMembros(nucleo);
+  ligarMembros(nucleo, { abrirPerfil });
+  const { abrirDmCom } = ligarAmigos(nucleo, { conversa, abrirPerfil });
+  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   ligarConta(nucleo, { notificacoes });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);

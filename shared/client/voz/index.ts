@@ -3,6 +3,7 @@ import { criarIce } from '../ice.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { sons } from '../sons.ts';
 import { criarAusencia } from './ausencia.ts';
 import { ligarBarra } from './barra.ts';
@@ -21,7 +22,7 @@ const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
 };
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
-export function ligarVoz(nucleo: Nucleo) {
+export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
   const { plataforma, pagina, ligacao, aviso, tentar } = nucleo;
   const { estado, mudar } = pagina;
   const preferencias = criarPreferencias();
@@ -71,13 +72,7 @@ export function ligarVoz(nucleo: Nucleo) {
     voz.acertarSom();
     linhas.desenhar();
   };
-  const linhas = criarLinhas(nucleo, {
-    preferencias,
-    async abrirVolume(pessoa, linha) {
-      const modulo = await tentar(import('./volume.ts'));
-      modulo?.abrirPopoverVolume(nucleo, pessoa, linha, { preferencias, aoMudar: aoMudarPreferencia });
-    },
-  });
+  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil });
   ligarVozes(nucleo);
   ligarBarra(nucleo, { voz, nome });
 
@@ -98,6 +93,8 @@ export function ligarVoz(nucleo: Nucleo) {
     entrar,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
+    /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */
+    volume: { preferencias, aoMudar: aoMudarPreferencia },
     /** Para ficar ao lado da própria conta. */
     botaoDosAjustes: el(
       'button',

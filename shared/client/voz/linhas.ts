@@ -1,13 +1,14 @@
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
 import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
-  abrirVolume: (pessoa: ParticipanteNaLista, linha: HTMLElement) => void;
+  abrirPerfil: AbrirPerfil;
 }
 
 function marca(desenho: string, dica: string): SVGElement {
@@ -42,7 +43,7 @@ const seloBot = (): HTMLElement =>
   );
 
 /** As pessoas embaixo do canal de voz em que estão. Cada canal tem a sua lista, que se refaz sem mexer nos canais. */
-export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirVolume }: OpcoesDasLinhas) {
+export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPerfil }: OpcoesDasLinhas) {
   const { estado } = pagina;
   const listas = new Map<string, HTMLElement>();
 
@@ -74,12 +75,11 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirVol
     );
     linha.classList.toggle('falando', estado.falando.has(socketId));
     linha.classList.toggle('silenciada', !souEu && preferencias.silenciada(usuarioId));
-    if (souEu) return linha;
     linha.setAttribute('role', 'button');
     linha.setAttribute('aria-haspopup', 'dialog');
     const abrir = (evento: Event) => {
       evento.preventDefault();
-      abrirVolume(pessoa, linha);
+      abrirPerfil(usuarioId, linha, quem);
     };
     linha.addEventListener('contextmenu', abrir);
     linha.addEventListener('click', abrir);

@@ -1,6 +1,4 @@
 import { el } from '../dom.ts';
-import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Participante } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 interface OpcoesDoVolume {
@@ -39,25 +37,4 @@ export function criarControleDeVolume(usuarioId: string, { preferencias, aoMudar
     el('div', { class: 'voz-popover-vol' }, volume, leitura),
     el('label', { class: 'voz-popover-chk' }, silenciar, 'Silenciar só para mim'),
   );
-}
-
-export function abrirPopoverVolume(
-  { popover }: Nucleo,
-  { usuarioId, usuario }: Pick<Participante, 'usuarioId' | 'usuario'>,
-  ancora: HTMLElement,
-  opcoes: OpcoesDoVolume,
-): void {
-  const caixa = el(
-    'div',
-    { class: 'voz-popover voz-volume', role: 'dialog', 'aria-label': `Volume de ${usuario}` },
-    el('b', {}, usuario),
-    criarControleDeVolume(usuarioId, opcoes),
-  );
-  caixa.addEventListener('keydown', (evento) => {
-    if (evento.key !== 'Escape') return;
-    evento.stopPropagation();
-    popover.fechar();
-    ancora.focus({ preventScroll: true });
-  });
-  popover.abrir(caixa, ancora).querySelector('input')?.focus();
 }

@@ -1,0 +1,97 @@
+import type { Estado } from '../nucleo/estado.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { PessoaPublica } from '../protocolo/registros.ts';
+import type { ConversaDireta, Presenca } from '../protocolo/rotas.ts';
+import { listaViva } from './lista-viva.ts';
+
+type Amizades = NonNullable<Estado['amizades']>;
+type Conversas = NonNullable<Estado['conversas']>;
+
+const primeiro = (conversas: Conversas, dm: ConversaDireta): Conversas => [
+  dm,
+  ...conversas.filter(({ salaId }) => salaId !== dm.salaId),
+];
+
+/** Quem a pessoa conhece e com quem conversa. Lido a cada conexão; dali em diante, é o que o servidor conta. */
+export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
+  const { estado, mudar } = pagina;
+  const amizades = listaViva<Amizades>({
+    pedir: () => pedir('GET', '/amigos'),
+    atual: () => estado.amizades,
+    mostrar: (lista) => mudar({ amizades: lista }),
+  });
+  /** O que está na tela está lido, mesmo que o servidor ainda não o saiba. */
+  const lidaNaTela = (dm: ConversaDireta) =>
+    dm.naoLidas > 0 && dm.salaId === pagina.salaAtual() ? { ...dm, naoLidas: 0 } : dm;
+  const conversas = listaViva<Conversas>({
+    pedir: async () => (await pedir('GET', '/dms')).dms,
+    atual: () => estado.conversas,
+    mostrar: (lista) => mudar({ conversas: lista.map(lidaNaTela) }),
+  });
+
+  /** Muda uma pessoa em toda lista em que ela está. */
+  function mudarPessoa(id: string, campos: Partial<PessoaPublica> | Presenca): void {
+    const mudada = <P extends { id: string }>(pessoa: P): P => (pessoa.id === id ? { ...pessoa, ...campos } : pessoa);
+    amizades.mudar(({ amigos, recebidos, enviados, bloqueados }) => ({
+      amigos: amigos.map(mudada),
+      recebidos: recebidos.map(mudada),
+      enviados: enviados.map(mudada),
+      bloqueados: bloqueados.map(mudada),
+    }));
+    conversas.mudar((lista) => lista.map((dm) => (dm.outro.id === id ? { ...dm, outro: mudada(dm.outro) } : dm)));
+  }
+
+  /** Algo novo numa conversa a põe no alto da lista. Uma que não está nela tinha sido fechada, ou é nova. */
+  function chegouEm(salaId: string, porLer: boolean, ultimaEm = Date.now()): void {
+    if (!estado.conversas?.some((dm) => dm.salaId === salaId)) {
+      conversas.ler();
+      return;
+    }
+    conversas.somar((lista) => {
+      const dm = lista.find((outra) => outra.salaId === salaId);
+      return dm ? primeiro(lista, { ...dm, ultimaEm, naoLidas: dm.naoLidas + (porLer ? 1 : 0) }) : lista;
+    });
+  }
+  const ler = (salaId: string) =>
+    conversas.mudar((lista) => lista.map((dm) => (dm.salaId === salaId ? { ...dm, naoLidas: 0 } : dm)));
+  const tirar = (salaId: string) => conversas.mudar((lista) => lista.filter((dm) => dm.salaId !== salaId));
+  const tem = (salaId: string | null) => estado.conversas?.some((dm) => dm.salaId === salaId) ?? false;
+
+  ligacao.aoConectar(() => {
+    amizades.ler();
+    conversas.ler();
+  });
+  ligacao.ouvir('amigos:atualizar', amizades.ler);
+  ligacao.ouvir('amigos:presenca', ({ usuarioId, status, online }) => mudarPessoa(usuarioId, { status, online }));
+  ligacao.ouvir('usuario:atualizado', ({ usuario }) => mudarPessoa(usuario.id, usuario));
+  ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) =>
+    chegouEm(salaId, mensagem.usuario_id !== pagina.euId(), mensagem.criado_em),
+  );
+  ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, true));
+  ligacao.ouvir('chat:lido', ({ salaId }) => {
+    if (tem(salaId)) ler(salaId);
+  });
+  // A conta da outra pessoa acabou, e a conversa com ela.
+  ligacao.ouvir('sala:excluida', ({ salaId }) => {
+    if (tem(salaId)) tirar(salaId);
+  });
+  pagina.observarJa(['detalhe'], () => {
+    const aberta = estado.conversas?.find(({ salaId }) => salaId === pagina.salaAtual());
+    if (aberta && aberta.naoLidas > 0) ler(aberta.salaId);
+  });
+
+  return {
+    /** Lê as amizades de novo; o servidor também avisa, mas quem acaba de agir espera por isto. */
+    lerAmizades: amizades.ler,
+    /** Uma conversa que acaba de ser aberta. A que já está na lista não sai do lugar. */
+    acrescentar: (dm: Pick<ConversaDireta, 'salaId' | 'outro'>) =>
+      conversas.mudar((lista) =>
+        lista.some(({ salaId }) => salaId === dm.salaId)
+          ? lista
+          : primeiro(lista, { ...dm, ultimaEm: Date.now(), naoLidas: 0 }),
+      ),
+    tirar,
+  };
+}
+
+export type Listas = ReturnType<typeof ligarListas>;

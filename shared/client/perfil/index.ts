@@ -1,0 +1,23 @@
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { VozDaPagina } from '../voz/index.ts';
+import type { PessoaDoCartao } from './pessoa.ts';
+
+/**
+ * Abre o cartão de uma pessoa ao lado de quem a mostra. `vista` é o que se sabe dela ali: vale para quem não é da sala
+ * aberta nem das listas da própria pessoa, como o autor de uma mensagem que já saiu da sala.
+ */
+export type AbrirPerfil = (usuarioId: string, ancora: HTMLElement, vista?: Omit<PessoaDoCartao, 'id'>) => void;
+
+export interface OpcoesDoPerfil {
+  abrirDmCom: (usuarioId: string) => Promise<unknown>;
+  /** Liga para um amigo. */
+  chamar?: (usuarioId: string) => void;
+  voz: Pick<VozDaPagina, 'volume'>;
+}
+
+export function ligarPerfil(nucleo: Nucleo, opcoes: OpcoesDoPerfil): AbrirPerfil {
+  return async (usuarioId, ancora, vista) => {
+    const modulo = await nucleo.tentar(import('./cartao.ts'));
+    modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora, vista });
+  };
+}
