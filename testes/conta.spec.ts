@@ -89,10 +89,16 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
   await page.keyboard.press('Escape');
   await expect(raiz).not.toHaveAttribute('data-tema');
 
+  const outraAba = await page.context().newPage();
+  await outraAba.goto(page.url());
+  await expect(outraAba.locator('#eu-nome')).toHaveText('Bia');
   await abrirMenu(page, 'Tema');
   await opcao('Mel').click();
+  await expect(outraAba.locator('html')).not.toHaveAttribute('data-tema');
   await page.getByRole('button', { name: 'Salvar' }).click();
   await expect(page.getByText('Tema Mel aplicado.')).toBeVisible();
+  await expect(outraAba.locator('html')).toHaveAttribute('data-tema', 'amarelo');
+  await outraAba.close();
   await abrirMenu(page, 'Tema Mel');
   await opcao('Aurora').click();
   await expect(raiz).toHaveAttribute('data-tema-animado', 'aurora');

@@ -12,8 +12,9 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, atividades, comunidade, exclusoes, quadro, limites, config, log, publico } = contexto;
-  const { ganchos, alcanceDaSala, avisarMembros } = contexto;
+  const { contas, salas, amigos, comunidade, atividades, exclusoes, quadro, limites, ganchos, config, log, publico } =
+    contexto;
+  const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
   daConta.post('/conta/cadastro', ({ conta, dados }) => {

@@ -7,17 +7,19 @@ import { selo } from '../niveis/selo.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
+import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { confirmar } from '../ui/index.ts';
 
 /** As telas de outros recursos a que o menu da conta leva. */
 export interface RecursosDaConta {
   notificacoes: Notificacoes;
   niveis: Niveis;
+  transmissao: TransmissaoDaPagina;
 }
 
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
 export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
-  const { notificacoes, niveis } = recursos;
+  const { notificacoes, niveis, transmissao } = recursos;
   const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
   const dicaDaFoto = 'Foto de perfil e status';
@@ -78,6 +80,7 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
+    transmissao.parar({ silencioso: true });
     await notificacoes.sair();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});
