@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -33,7 +33,12 @@ import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+export function montar(
+  config: Configuracao,
+  log: Log,
+  encerrando: () => boolean,
+  { buscar }: { buscar?: Buscar } = {},
+) {
   const db = abrir(config.dbPath);
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
@@ -59,6 +64,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -85,7 +91,21 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    steam,
+    config,
+    log,
+  };
   const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router } = montarRotas({
@@ -93,6 +113,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     midia,
     figurinhas,
     previas,
+    capas: new Capas({ buscar }),
     push,
     exclusoes,
     comunidade,

@@ -19,6 +19,8 @@ const tabela = ({ limits }: Configuracao) =>
     upload: [12, 0.3, ENVIOS],
     figurinha: [10, 0.2, ENVIOS],
     previa: [40, 0.5, 'Calma aí.'],
+    capa: [40, 0.5, 'Calma aí.'],
+    steam: [20, 0.3, CALMA],
     post: [5, 0.05, 'Muitas publicações seguidas. Espere um pouco.'],
     interacao: [30, 1, CALMA],
     compartilhar: [8, 0.1, CALMA],
