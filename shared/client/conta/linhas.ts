@@ -18,6 +18,7 @@ export function linhasDaConta(
   const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
   const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
   const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
+  const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
   const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
@@ -33,6 +34,7 @@ export function linhasDaConta(
         aoClicar: () => trocarImagemDaConta(nucleo, 'capa'),
       },
       { icone: 'nivel', texto: 'Nível e fundos animados', aoClicar: niveis.abrirNivel },
+      { icone: 'steam', texto: 'Steam', detalhe: eu.steamConta ? 'Conectada' : 'Conectar', aoClicar: conectarSteam },
     ],
     [
       { icone: 'sino', texto: 'Notificações e sons', aoClicar: notificacoes.abrirAjustes },

@@ -1,11 +1,13 @@
 import { texto, verdadeiro } from '../campos.ts';
-import type { AtividadeRecente, CapaDeJogo, ConquistasSteam, ContaPropria, PerfilSteam } from '../registros.ts';
+import type { AtividadeRecente, ConquistasSteam, ContaPropria, PerfilSteam } from '../registros.ts';
 import { le, responde } from './rota.ts';
 
-type Talvez<T> = { [Campo in keyof T]: T[Campo] | null };
-
 /** A imagem de um jogo ou de uma música; de uma música só se sabe o endereço. */
-export type CapaDeAtividade = { logo: boolean } & (Talvez<CapaDeJogo> | { url: string | null });
+export interface CapaDeAtividade extends Partial<Record<'capa' | 'alt' | 'nome', string | null>> {
+  url: string | null;
+  /** Um logotipo se mostra inteiro, sem corte. */
+  logo: boolean;
+}
 
 export const atividades = {
   'GET /usuarios/:userId/atividades': responde<{ recentes: AtividadeRecente[] }>(),
