@@ -10,12 +10,16 @@ import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Doacoes } from '../shared/doacoes/index.ts';
+import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Loja } from '../shared/loja/index.ts';
 import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
@@ -65,6 +69,13 @@ export function montar(
   });
   const atividades = new Atividades(db);
   const steam = new Steam({ chave: config.steam.apiKey, buscar });
+  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { log });
+  const eventos = new Eventos(db);
+  const { accessToken, url } = config.mercadoPago;
+  // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
+  const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
+  const mercadoPago = accessToken ? new MercadoPago({ accessToken, url, urlNotificacao }) : null;
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -91,31 +102,22 @@ export function montar(
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = {
-    contas,
-    salas,
-    canais,
-    cargos,
-    amigos,
-    anexos,
-    voz,
-    transmissoes,
-    push,
-    atividades,
-    steam,
-    config,
-    log,
-  };
-  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
-  const { router } = montarRotas({
+  const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
     capas: new Capas({ buscar }),
+    steam,
     push,
     exclusoes,
+    doacoes,
+    mercadoPago,
+    loja,
+    eventos,
     comunidade,
     feedbacks,
     correio,
@@ -131,6 +133,7 @@ export function montar(
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const conferencia = { log, falha: 'conferência de doações falhou', campo: 'erro' } as const;
   const relogios = [
     ...tempoReal.relogios,
     aCada(60_000, () => estatisticas.amostrar(), amostra),
@@ -138,6 +141,7 @@ export function montar(
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
+    ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
@@ -159,6 +163,11 @@ export function montar(
     feedbacks,
     correio,
     push,
+    doacoes,
+    mercadoPago,
+    sincronizarDoacoes,
+    loja,
+    eventos,
     estatisticas,
     tempoReal,
     passagem,

@@ -21,6 +21,7 @@ import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
@@ -123,7 +124,21 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
   const atividades = new Atividades(db, { now: agora });
   const steam = new Steam({ chave: config.steam.apiKey, buscar });
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, steam };
+  const eventos = new Eventos(db, { now: agora });
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    steam,
+    eventos,
+  };
 
   const http = createServer();
   const io = criarTempoReal(http, config);
