@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -37,7 +37,12 @@ import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+export function montar(
+  config: Configuracao,
+  log: Log,
+  encerrando: () => boolean,
+  { buscar }: { buscar?: Buscar } = {},
+) {
   const db = abrir(config.dbPath);
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
@@ -63,6 +68,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
   const loja = new Loja(db, { log });
   const eventos = new Eventos(db);
@@ -97,13 +103,15 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const { receberPassagem } = passagem;
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
-  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
+    capas: new Capas({ buscar }),
+    steam,
     push,
     exclusoes,
     doacoes,

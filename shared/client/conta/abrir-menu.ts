@@ -2,13 +2,14 @@ import { pintarCapa } from '../avatares.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { StatusEscolhido } from '../protocolo/registros.ts';
 import { colocar } from '../ui/index.ts';
-import { type CaminhosDaConta, linhasDaConta } from './linhas.ts';
+import type { RecursosDaConta } from './index.ts';
+import { linhasDaConta } from './linhas.ts';
 import { criarMenuConta } from './menu.ts';
 
 /** O menu da conta, em cima da foto que o abriu. */
 export function abrirMenuDaConta(
   nucleo: Nucleo,
-  { copiarCodigo, ...caminhos }: CaminhosDaConta & { copiarCodigo: () => void },
+  { copiarCodigo, ...recursos }: RecursosDaConta & { copiarCodigo: () => void },
   ancora: HTMLElement,
 ): void {
   const { api, pedir, tentar, plataforma, pagina, popover, avatar } = nucleo;
@@ -26,7 +27,7 @@ export function abrirMenuDaConta(
     pintarCapa: (faixa, pessoa) => pintarCapa(faixa, pessoa, api.capaUrl, plataforma.token() ?? undefined),
     aoEscolherStatus: escolherStatus,
     copiarCodigo,
-    grupos: linhasDaConta(nucleo, caminhos),
+    grupos: linhasDaConta(nucleo, eu, recursos),
     fechar: popover.fechar,
   });
   popover.abrir(menu, ancora);
