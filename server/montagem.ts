@@ -21,6 +21,7 @@ import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
@@ -50,7 +51,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const anexos = new Anexos(db, pasta('anexos'));
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
-  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
+  const sons = new Sons(db, pasta('sons'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, sons, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
     pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
@@ -83,7 +85,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, sons, voz, transmissoes, push, config, log };
   const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router } = montarRotas({

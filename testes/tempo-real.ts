@@ -22,6 +22,7 @@ import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 
@@ -110,6 +111,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const amigos = new Amigos(db);
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
   const anexos = new Anexos(db, { raiz: pasta });
+  const sons = new Sons(db, { raiz: join(pasta, 'sons') });
   const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
@@ -120,7 +122,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
 
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push };
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, sons, voz, transmissoes, push };
 
   const http = createServer();
   const io = criarTempoReal(http, config);

@@ -22,6 +22,7 @@ import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
+import { ligarSons } from './sons.ts';
 
 export { COOKIE } from './sessao.ts';
 
@@ -42,6 +43,7 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarImagens,
     ligarMusica,
     ligarFigurinhas,
+    ligarSons,
     ligarPrevias,
     ligarPush,
     ligarComunidade,
