@@ -42,6 +42,11 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
+  minhaTransmissao: Transmissao | null;
+  minhaCamera: Transmissao | null;
+  /** As transmissões abertas no palco, que continuam em qualquer tela. */
+  assistindo: ReadonlySet<string>;
   /** Quem está em cada canal de voz da sala aberta. */
   vozes: Readonly<Record<string, readonly ParticipanteNaLista[]>>;
   chamada: Readonly<Chamada>;
@@ -73,6 +78,9 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    minhaTransmissao: null,
+    minhaCamera: null,
+    assistindo: new Set(),
     vozes: {},
     chamada: {
       canalId: null,

@@ -22,6 +22,9 @@ function pintarBotao(alvo: HTMLElement, desligado: boolean, [ligadoSvg, desligad
   alvo.ariaPressed = String(!desligado);
 }
 
+/** Os botões de outro recurso na chamada: os da barra e, com `-topo` no id, os da cabeça da conversa. */
+export type BotoesDaChamada = (onde: '' | '-topo') => readonly HTMLElement[];
+
 /** O que a própria pessoa faz na chamada, de onde quer que clique. */
 export interface Controles {
   trocarMicrofone: () => void;
@@ -36,7 +39,7 @@ interface OpcoesDaBarra {
 }
 
 /** A chamada no pé da lateral, com os mesmos controles na cabeça da conversa. */
-export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: OpcoesDaBarra): void {
+export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: OpcoesDaBarra) {
   const { estado } = pagina;
   const canal = el('b', { id: 'voz-canal' });
   const ms = el('span', { class: 'voz-ms' });
@@ -105,4 +108,11 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
     const { chamada, falando } = estado;
     barra.classList.toggle('falando', !chamada.mudo && falando.has(chamada.meuSocket ?? ''));
   });
+
+  return {
+    acrescentar(botoes: BotoesDaChamada): void {
+      barra.querySelector('#btn-desligar')?.before(...botoes(''));
+      topo.querySelector('#btn-desligar-topo')?.before(...botoes('-topo'));
+    },
+  };
 }

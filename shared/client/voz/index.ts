@@ -9,7 +9,7 @@ import { criarAusencia } from './ausencia.ts';
 import { type Controles, ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
 import { criarEntrada } from './entrada.ts';
-import { criarLinhas } from './linhas.ts';
+import { criarLinhas, type SeloDeVoz } from './linhas.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { ligarVozes } from './vozes.ts';
 
@@ -41,9 +41,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       return ligacao.conectada();
     },
   });
+  const obterIce = criarIce(plataforma.servidor);
   const voz = criarVoz({
     ligacao,
-    obterIce: criarIce(plataforma.servidor),
+    obterIce,
     preferencias,
     ajustes: () => ajustes,
     aviso,
@@ -66,13 +67,14 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
     aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
   });
-  const { entrar, nome } = criarEntrada(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntrada(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();
     linhas.desenhar();
   };
-  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil });
+  const selos: SeloDeVoz[] = [];
+  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil, selos });
   ligarVozes(nucleo);
   const controles: Controles = {
     trocarMicrofone: () => voz.definirMudo(!estado.chamada.mudo),
@@ -83,7 +85,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       aviso(conectada ? 'Você saiu da voz.' : 'Entrada na voz cancelada.');
     },
   };
-  ligarBarra(nucleo, { controles, nome });
+  const barra = ligarBarra(nucleo, { controles, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
@@ -103,6 +105,12 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     entrar,
     /** Sai sem dizer nada: quem chama já disse por quê. */
     desligar: voz.sair,
+    garantirNoCanal,
+    garantirParaTransmitir,
+    obterIce,
+    /** Cada recurso põe os seus. */
+    selos,
+    acrescentarBotoes: barra.acrescentar,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */
