@@ -11,6 +11,7 @@ const SO_DOADORES = '💜 Exclusivo para doadores';
 export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): LinhaDaConta[][] {
   const { aviso, tentar } = nucleo;
   const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
+  const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [
@@ -22,6 +23,7 @@ export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): Linha
         selo: SO_DOADORES,
         aoClicar: () => trocarImagemDaConta(nucleo, 'capa'),
       },
+      { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
     ],
     [
       { icone: 'sino', texto: 'Notificações e sons', aoClicar: notificacoes.abrirAjustes },

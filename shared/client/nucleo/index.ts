@@ -14,6 +14,7 @@ import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
+import { ligarSons } from '../sons-da-sala/index.ts';
 import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
@@ -54,6 +55,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
   const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  ligarSons(nucleo, { voz });
   const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
   ligarPalco(nucleo, { voz, transmissao });
   const trilha = ligarTrilha(nucleo, conversa);

@@ -65,12 +65,17 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   /** A entrada que ainda espera pelo servidor. */
   let entrada: { pedir: () => void; terminar: (fim: Entrada) => void } | null = null;
 
-  const fala = criarFala((chaves) => {
+  let ouvidas: ReadonlySet<string> = new Set();
+  function contarQuemFala(): void {
     const { mudo, meuSocket } = chamada;
-    const falando = new Set(chaves);
+    const falando = new Set(ouvidas);
     // O medidor ainda guarda um resto do som de quem acabou de se calar.
     if (falando.delete(EU) && !mudo) falando.add(meuSocket ?? EU);
     opcoes.aoFalar(falando);
+  }
+  const fala = criarFala((chaves) => {
+    ouvidas = chaves;
+    contarQuemFala();
   });
   const pares = criarPares({
     obterIce: opcoes.obterIce,
@@ -132,6 +137,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     presentes.clear();
     for (const { socketId, usuarioId } of participantes) presentes.set(socketId, usuarioId);
     mudar({ canalId: canal.id, salaId: canal.sala_id, entrandoEm: null, meuSocket: eu, reconectando: false });
+    // O id desta conexão muda a cada volta.
+    contarQuemFala();
     latencia.iniciar();
     ofertarATodos(participantes.map(({ socketId }) => socketId));
   }
@@ -248,6 +255,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     mudaPorFalta = false;
     mudar(campos);
     calar();
+    contarQuemFala();
     pares.acertar();
     ligacao.contar('voz:estado', campos);
   }
