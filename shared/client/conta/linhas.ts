@@ -12,6 +12,7 @@ export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): Linha
   const { aviso, tentar } = nucleo;
   const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
   const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo);
+  const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [
@@ -34,6 +35,7 @@ export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): Linha
         detalhe: cursorLigado() ? 'Ligado' : 'Desligado',
         aoClicar: trocarCursor,
       },
+      { icone: 'escudo', texto: 'Privacidade e dados', aoClicar: abrirPrivacidade },
     ],
   ];
 }

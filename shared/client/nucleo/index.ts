@@ -82,6 +82,11 @@ export function ligarPagina(plataforma: Plataforma): void {
     // Sem sessão, a página já está a caminho do login.
     if (!eu) return;
     pagina.mudar({ eu });
+    if (eu.cadastroIncompleto) {
+      const { exigirCadastro } = await import('../conta/exigir-cadastro.ts');
+      exigirCadastro(nucleo, eu);
+      return;
+    }
     await salas;
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
