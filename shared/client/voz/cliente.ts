@@ -80,7 +80,9 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   const pares = criarPares({
     obterIce: opcoes.obterIce,
     enviar: (para, dados) => ligacao.contar('voz:sinal', { para, dados }),
-    eu: () => chamada.meuSocket,
+    // Enquanto a conexão volta, ninguém se liga ao id que ela tinha.
+    eu: () => (chamada.reconectando ? null : chamada.meuSocket),
+    presente: (id) => presentes.has(id),
     voz: () => microfone?.stream ?? null,
     acertarSom(id, som) {
       const pessoa = presentes.get(id) ?? '';
@@ -115,6 +117,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   function usarMicrofone(novo: Microfone): void {
     microfone = novo;
     calar();
+    // O que mudou enquanto a pessoa dava a permissão.
+    novo.definir(ajustes()).catch(() => {});
     fala.medir(EU, novo.stream);
   }
   /** Tudo o que a chamada abriu se fecha aqui. */
@@ -125,6 +129,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     latencia.parar();
     microfone?.parar();
     microfone = null;
+    ligandoMicrofone = null;
     presentes.clear();
     // Quem não tinha microfone não escolheu ficar muda no próximo canal.
     const mudo = mudaPorFalta ? chamada.surdo : chamada.mudo;
@@ -246,13 +251,13 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       return false;
     }
     usarMicrofone(novo);
+    mudaPorFalta = false;
     const [trilha] = novo.stream.getAudioTracks();
     if (trilha) await pares.porVoz(trilha);
     return true;
   }
 
   function escolher(campos: Pick<Chamada, 'mudo' | 'surdo'>): void {
-    mudaPorFalta = false;
     mudar(campos);
     calar();
     contarQuemFala();
@@ -304,12 +309,13 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     async definirMudo(mudo: boolean): Promise<boolean> {
       const esta = ++escolhas;
       if (!mudo && chamada.canalId && !microfone) {
-        ligandoMicrofone ??= ligarMicrofone().finally(() => {
-          ligandoMicrofone = null;
-        });
-        const ligou = await ligandoMicrofone;
+        ligandoMicrofone ??= ligarMicrofone();
+        const ligando = ligandoMicrofone;
+        const ligou = await ligando;
+        if (ligando === ligandoMicrofone) ligandoMicrofone = null;
         if (!ligou || esta !== escolhas) return false;
       }
+      mudaPorFalta = false;
       // Os outros não podem ver muda quem eles ouvem: falar também volta a ouvir.
       escolher({ mudo, surdo: mudo && chamada.surdo });
       return true;
