@@ -3,16 +3,23 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Atividades } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
+import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Doacoes } from '../shared/doacoes/index.ts';
+import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
+import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Loja } from '../shared/loja/index.ts';
 import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
@@ -41,6 +48,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const salas = new Salas(db);
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
+  const comunidade = new Comunidade(db, { contas, salas });
+  const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
   const anexos = new Anexos(db, pasta('anexos'));
@@ -53,6 +62,14 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     contato: config.publicUrl || config.pushContato,
     log,
   });
+  const atividades = new Atividades(db);
+  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { log });
+  const eventos = new Eventos(db);
+  const { accessToken, url } = config.mercadoPago;
+  // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
+  const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
+  const mercadoPago = accessToken ? new MercadoPago({ accessToken, url, urlNotificacao }) : null;
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -79,16 +96,22 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
+  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
   const { ganchos } = tempoReal;
-  const { router } = montarRotas({
+  const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
     push,
     exclusoes,
+    doacoes,
+    mercadoPago,
+    loja,
+    eventos,
+    comunidade,
+    feedbacks,
     correio,
     ganchos,
   });
@@ -102,12 +125,15 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const conferencia = { log, falha: 'conferência de doações falhou', campo: 'erro' } as const;
   const relogios = [
     ...tempoReal.relogios,
     aCada(60_000, () => estatisticas.amostrar(), amostra),
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
+    ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
@@ -125,8 +151,15 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     transmissoes,
     amigos,
+    comunidade,
+    feedbacks,
     correio,
     push,
+    doacoes,
+    mercadoPago,
+    sincronizarDoacoes,
+    loja,
+    eventos,
     estatisticas,
     tempoReal,
     passagem,

@@ -132,7 +132,8 @@ export interface TipoDeArquivo {
   assinaturas: readonly Assinatura[];
 }
 
-const MENOR_ARQUIVO = 12;
+/** Quantos bytes bastam para saber o que um arquivo é. */
+export const MENOR_ARQUIVO = 12;
 
 /** Se os primeiros bytes são mesmo do tipo que se diz. */
 export const temAssinatura = (tipo: TipoDeArquivo | undefined, cabeca: Buffer): boolean =>

@@ -9,6 +9,12 @@ export function parseList(texto: string | undefined): string[] {
     .filter(Boolean);
 }
 
+/** Uma origem como o navegador a manda: sem barra no fim, em minúsculas e sem a porta de sempre. */
+function parseOrigem(texto: string): string {
+  const origem = URL.canParse(texto) ? new URL(texto).origin : 'null';
+  return origem === 'null' ? texto : origem;
+}
+
 export function parseInteger(texto: string | undefined, padrao: number): number {
   const lido = Number.parseInt(texto ?? '', 10);
   return Number.isNaN(lido) ? padrao : lido;
@@ -31,6 +37,8 @@ function chavePix(texto: string): string {
   return (limpa.startsWith('+') ? '+' : '') + limpa.replace(/\D/g, '');
 }
 
+const semBarraFinal = (endereco: string): string => endereco.replace(/\/+$/, '');
+
 const STUN_PADRAO = ['stun:stun.l.google.com:19302', 'stun:stun1.l.google.com:19302'];
 
 export function loadConfig(env: Ambiente = process.env) {
@@ -51,8 +59,8 @@ export function loadConfig(env: Ambiente = process.env) {
     nodeEnv: texto('NODE_ENV', 'development'),
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),
-    allowedOrigins: parseList(env.ALLOWED_ORIGINS),
-    publicUrl: limpo('PUBLIC_URL').replace(/\/+$/, ''),
+    allowedOrigins: parseList(env.ALLOWED_ORIGINS).map(parseOrigem),
+    publicUrl: semBarraFinal(limpo('PUBLIC_URL')),
     pushContato: limpo('PUSH_CONTATO'),
     contatoEmail: limpo('CONTATO_EMAIL'),
     responsavel: limpo('RESPONSAVEL'),
@@ -101,7 +109,11 @@ export function loadConfig(env: Ambiente = process.env) {
       from: texto('SMTP_FROM'),
     },
     pix: { chave: chavePix(texto('PIX_CHAVE')), nome: texto('PIX_NOME'), cidade: texto('PIX_CIDADE', 'BRASIL') },
-    mercadoPago: { accessToken: limpo('MP_ACCESS_TOKEN'), webhookSecret: limpo('MP_WEBHOOK_SECRET') },
+    mercadoPago: {
+      accessToken: limpo('MP_ACCESS_TOKEN'),
+      webhookSecret: limpo('MP_WEBHOOK_SECRET'),
+      url: semBarraFinal(limpo('MP_API_URL') || 'https://api.mercadopago.com'),
+    },
     steam: { apiKey: limpo('STEAM_API_KEY') },
   };
 }

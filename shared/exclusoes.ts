@@ -10,6 +10,16 @@ const LINHAS_POR_VEZ = 100;
 
 type Tipo = 'canal' | 'sala' | 'conta';
 
+/** O que a pessoa fez nas publicações dos outros, e o que fizeram nas dela. */
+const DA_COMUNIDADE = [
+  ['post_curtidas', 'usuario_id'],
+  ['post_reacoes', 'usuario_id'],
+  ['comentario_reacoes', 'usuario_id'],
+  ['post_comentarios', 'usuario_id'],
+  ['comunidade_avisos', 'usuario_id'],
+  ['comunidade_avisos', 'de_id'],
+] as const;
+
 interface Exclusao {
   alvo: string;
   tipo: Tipo;
@@ -93,6 +103,8 @@ export class Exclusoes {
     await this.esvaziar('reacoes', 'usuario_id', id);
     await this.esvaziar('mensagens', 'usuario_id', id);
     await this.aosPoucos(() => anexos.apagarDe(id));
+    for (const [tabela, coluna] of DA_COMUNIDADE) await this.esvaziar(tabela, coluna, id);
+    await this.aosPoucos(() => this.apagarPublicacao(id));
     const imagens = this.db
       .prepare<{ avatar: string | null; capa: string | null }>('SELECT avatar, capa FROM usuarios WHERE id = ?')
       .get(id);
@@ -100,9 +112,21 @@ export class Exclusoes {
     this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
   }
 
+  /** Uma de cada vez: com ela vão as curtidas, os comentários e os avisos de todos os que passaram por ela. */
+  private apagarPublicacao(usuarioId: string): number {
+    const post = this.db
+      .prepare<{ id: number; imagem: string | null; original: string | null }>(
+        'SELECT id, imagem, original FROM posts WHERE usuario_id = ? LIMIT 1',
+      )
+      .get(usuarioId);
+    if (!post) return 0;
+    for (const foto of [post.imagem, post.original]) this.servicos.midia.remover(foto);
+    return this.db.prepare('DELETE FROM posts WHERE id = ?').run(post.id).changes;
+  }
+
   private esvaziar(
-    tabela: 'mensagens' | 'reacoes' | 'anexos' | 'canais',
-    coluna: 'canal_id' | 'sala_id' | 'usuario_id',
+    tabela: 'mensagens' | 'reacoes' | 'anexos' | 'canais' | (typeof DA_COMUNIDADE)[number][0],
+    coluna: 'canal_id' | 'sala_id' | 'usuario_id' | 'de_id',
     id: string,
     porVez = LINHAS_POR_VEZ,
   ): Promise<void> {

@@ -83,6 +83,12 @@ export class Midia {
     return { ok: true, caminho, tipo: conferido.tipo };
   }
 
+  /** Por que um arquivo que ainda chega não vai servir; nada se o começo dele é o de uma imagem. */
+  recusaDoComeco(temporario: string, tipoBruto: unknown): string | null {
+    const conferido = conferir(tipoBruto, lerCabeca(temporario, CABECA));
+    return conferido.ok ? null : conferido.erro;
+  }
+
   /** Fica com um arquivo que já está no disco, de qualquer tamanho. */
   adotar(pasta: PastaDeMidia, temporario: string, tipoBruto: unknown): ImagemGuardada {
     try {

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as proximaVolta } from 'node:timers/promises';
 import type { Response } from 'express';
+import { ehRegistro, type Registro } from '../../shared/client/protocolo/campos.ts';
 
 const escrito = (valor: unknown, recuo: string): string =>
   JSON.stringify(valor, null, 2).replaceAll('\n', `\n${recuo}`);
@@ -9,29 +10,32 @@ const escrito = (valor: unknown, recuo: string): string =>
 const ehPaginada = (valor: unknown): valor is Generator<unknown[]> =>
   typeof valor === 'object' && valor !== null && 'next' in valor;
 
-async function* emPedacos(documento: Record<string, unknown>): AsyncGenerator<string> {
+async function* emPaginas(paginas: Generator<unknown[]>, recuo: string): AsyncGenerator<string> {
+  let abre = '[';
+  for (const pagina of paginas) {
+    let texto = '';
+    for (const item of pagina) {
+      texto += `${abre}\n${recuo}  ${escrito(item, `${recuo}  `)}`;
+      abre = ',';
+    }
+    yield texto;
+    // Entre uma página e outra, os outros são atendidos.
+    await proximaVolta();
+  }
+  yield abre === '[' ? '[]' : `\n${recuo}]`;
+}
+
+async function* emPedacos(documento: Registro, recuo = ''): AsyncGenerator<string> {
+  const dentro = `${recuo}  `;
   let abre = '{';
   for (const [campo, valor] of Object.entries(documento)) {
-    yield `${abre}\n  ${JSON.stringify(campo)}: `;
+    yield `${abre}\n${dentro}${JSON.stringify(campo)}: `;
     abre = ',';
-    if (!ehPaginada(valor)) {
-      yield escrito(valor, '  ');
-      continue;
-    }
-    let abreItem = '[';
-    for (const pagina of valor) {
-      let texto = '';
-      for (const item of pagina) {
-        texto += `${abreItem}\n    ${escrito(item, '    ')}`;
-        abreItem = ',';
-      }
-      yield texto;
-      // Entre uma página e outra, os outros são atendidos.
-      await proximaVolta();
-    }
-    yield abreItem === '[' ? '[]' : '\n  ]';
+    if (ehPaginada(valor)) yield* emPaginas(valor, dentro);
+    else if (ehRegistro(valor) && Object.values(valor).some(ehPaginada)) yield* emPedacos(valor, dentro);
+    else yield escrito(valor, dentro);
   }
-  yield '\n}';
+  yield `\n${recuo}}`;
 }
 
 /**

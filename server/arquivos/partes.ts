@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { appendFileSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import type { Request } from 'express';
-import { DISCO_CHEIO } from '../../shared/arquivos.ts';
+import { DISCO_CHEIO, MENOR_ARQUIVO } from '../../shared/arquivos.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Limites } from '../rotas/limites.ts';
 import { type Resposta, recusar } from '../rotas/resposta.ts';
@@ -30,6 +30,8 @@ export interface Destino {
   grandeDemais?: string;
   /** Se o disco ainda recebe mais estes bytes. */
   cabe: (bytes: number) => boolean;
+  /** Por que o que chega não serve, pelo começo do arquivo. */
+  confere?: (temporario: string) => string | null;
   /** Por que um envio novo não pode começar. */
   recusa?: string | null;
   /** Fica com o arquivo inteiro e responde por ele. */
@@ -97,7 +99,7 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
       if (Number(req.get('x-posicao') ?? 0) !== envio.bytes) {
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
-      const { limite = Number.POSITIVE_INFINITY, grandeDemais, cabe, concluir } = destino;
+      const { limite = Number.POSITIVE_INFINITY, grandeDemais, cabe, confere, concluir } = destino;
       if (envio.bytes + parte.length > limite) {
         return desistir(413, grandeDemais ?? `Arquivo grande demais (máximo ${limite / MIB} MB).`);
       }
@@ -112,6 +114,9 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
         log('error', 'falha ao gravar pedaço de envio', { err: mensagemDe(erro) });
         return desistir(500, 'Não consegui guardar o arquivo.');
       }
+      const comecou = envio.bytes < MENOR_ARQUIVO && envio.bytes + parte.length >= MENOR_ARQUIVO;
+      const recusa = comecou && confere?.(envio.temporario);
+      if (recusa) return desistir(400, recusa);
       envio.bytes += parte.length;
       envio.visto = agora();
       if (req.get('x-final') !== '1') return { envio: id, recebido: envio.bytes };

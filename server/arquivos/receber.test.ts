@@ -21,8 +21,13 @@ test('um disco quase cheio recusa arquivos, nunca mensagens', async () => {
   expect(await mandar(`/salas/${id}/anexos`)).toEqual([507, DISCO_CHEIO]);
   expect(await mandar(`/salas/${id}/anexos/partes`)).toEqual([507, DISCO_CHEIO]);
   expect(await mandar('/perfil/avatar')).toEqual([400, DISCO_CHEIO]);
+  const post = (await ana.pedir('POST', '/comunidade/posts', { comFoto: true })).corpo.post as { id: number };
+  expect(await mandar(`/comunidade/posts/${post.id}/foto`)).toEqual([507, DISCO_CHEIO]);
+  expect(await mandar(`/comunidade/posts/${post.id}/foto/partes`)).toEqual([507, DISCO_CHEIO]);
   expect(cheio.salas.enviarMensagem(id, 'ana', 'ainda cabe').ok).toBe(true);
-  await expect.poll(() => readdirSync(join(cheio.pasta, 'anexos', '.tmp'))).toEqual([]);
+  for (const pasta of ['anexos', 'midia']) {
+    await expect.poll(() => readdirSync(join(cheio.pasta, pasta, '.tmp'))).toEqual([]);
+  }
 });
 
 test('o que continua chegando tem tempo, e o que parou ouve que parou', async () => {

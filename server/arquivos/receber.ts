@@ -1,6 +1,7 @@
 import { open, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import express, { type Request, type Response } from 'express';
+import { MENOR_ARQUIVO } from '../../shared/arquivos.ts';
 
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
 export const PARTE_MAX = 768 * 1024;
@@ -21,15 +22,20 @@ export function lerCorpo(req: Request, res: Response, limite: number): Promise<B
 
 interface Lugar {
   caminho: string;
-  limite: number;
+  limite?: number;
   /** Se o disco ainda recebe mais estes bytes. */
   cabe: (bytes: number) => boolean;
+  /** Olha o começo do arquivo assim que ele chega, para não receber até o fim o que não serve. */
+  confere?: () => boolean;
 }
 
-/** Como terminou um envio: no disco, grande demais, sem lugar no disco, ou abandonado por quem mandava. */
-type Fim = 'inteiro' | 'grande' | 'disco cheio' | 'abandonado';
+/** Como terminou um envio: no disco, grande demais, recusado pelo começo, sem lugar no disco, ou abandonado. */
+type Fim = 'inteiro' | 'grande' | 'recusado' | 'disco cheio' | 'abandonado';
 
-async function levarAoDisco(req: Request, { caminho, limite, cabe }: Lugar): Promise<Fim> {
+async function levarAoDisco(
+  req: Request,
+  { caminho, limite = Number.POSITIVE_INFINITY, cabe, confere }: Lugar,
+): Promise<Fim> {
   let bytes = 0;
   let conferidos = 0;
   const arquivo = await open(caminho, 'w');
@@ -43,6 +49,8 @@ async function levarAoDisco(req: Request, { caminho, limite, cabe }: Lugar): Pro
         conferidos = bytes + CONFERIR_O_DISCO;
       }
       await arquivo.write(parte);
+      const comecou = bytes >= MENOR_ARQUIVO && bytes - parte.length < MENOR_ARQUIVO;
+      if (comecou && confere?.() === false) return 'recusado';
     }
   } catch (erro) {
     if (req.destroyed && !req.complete) return 'abandonado';

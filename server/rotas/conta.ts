@@ -12,7 +12,21 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
+  const {
+    contas,
+    salas,
+    amigos,
+    comunidade,
+    doacoes,
+    atividades,
+    exclusoes,
+    quadro,
+    limites,
+    ganchos,
+    config,
+    log,
+    publico,
+  } = contexto;
   const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
@@ -24,6 +38,12 @@ export function ligarConta(contexto: Contexto): void {
     }
     const atualizada = contas.atualizarCadastro(conta.id, conferidos);
     return { usuario: publico(atualizada ?? conta) };
+  });
+
+  daConta.post('/conta/atividade', ({ conta, dados: { visivel } }) => {
+    atividades.definirVisivel(conta.id, visivel);
+    log('info', 'atividades recentes', { usuario: conta.usuario, visivel });
+    return { usuario: publico(contas.buscarUsuario(conta.id) ?? conta) };
   });
 
   function* mensagensDe(usuarioId: string) {
@@ -46,10 +66,10 @@ export function ligarConta(contexto: Contexto): void {
     },
     salas: salas.listarDoUsuario(conta.id).map(({ id, nome, papel }) => ({ id, nome, tipo: 'sala', papel })),
     amizades: amigos.listar(conta.id),
-    atividadesRecentes: [],
+    atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
-    doacoes: [],
-    comunidade: { publicacoes: [], comentarios: [] },
+    doacoes: doacoes.minhas(conta.id),
+    comunidade: comunidade.dadosDe(conta.id),
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),

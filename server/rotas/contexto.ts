@@ -10,7 +10,7 @@ import { criarQuadro } from './quadro.ts';
 
 /** O que todas as famílias de rotas usam, feito uma vez. */
 export function criarContexto(opcoes: OpcoesDasRotas) {
-  const { contas, anexos, midia, config, log } = opcoes;
+  const { anexos, midia, config, log } = opcoes;
   const limites = criarLimites(config);
   const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
@@ -23,7 +23,7 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     ...criarAvisos(opcoes),
     limites,
     quadro: criarQuadro({ ...opcoes, limites }),
-    publico: criarPublico(contas),
+    publico: criarPublico(opcoes),
     baseDosLinks: criarBaseDosLinks(config),
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,

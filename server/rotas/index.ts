@@ -4,18 +4,26 @@ import { ligarAnexos } from './anexos.ts';
 import { ligarAuth } from './auth.ts';
 import { ligarCanais } from './canais.ts';
 import { ligarCargos } from './cargos.ts';
+import { ligarComunidade } from './comunidade.ts';
 import { ligarConta } from './conta.ts';
 import { criarContexto } from './contexto.ts';
 import { ligarConvites } from './convites.ts';
+import { ligarDoacoes } from './doacoes.ts';
+import { ligarEventos } from './eventos.ts';
+import { ligarFeedbacks } from './feedbacks.ts';
 import { ligarFigurinhas } from './figurinhas.ts';
+import { ligarFotosDePost } from './fotos-de-post.ts';
 import { ligarImagens } from './imagens.ts';
+import { ligarLoja } from './loja.ts';
 import { ligarMensagens } from './mensagens.ts';
+import { ligarModeracao } from './moderacao.ts';
 import { ligarMusica } from './musica.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 import { ligarPerfil } from './perfil.ts';
 import { ligarPrevias } from './previas.ts';
 import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
+import { ligarSalasAbertas } from './salas-abertas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
 
 export { COOKIE } from './sessao.ts';
@@ -39,9 +47,17 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFigurinhas,
     ligarPrevias,
     ligarPush,
+    ligarLoja,
+    ligarEventos,
+    ligarComunidade,
+    ligarFotosDePost,
+    ligarModeracao,
+    ligarSalasAbertas,
+    ligarFeedbacks,
   ];
   for (const ligar of familias) ligar(contexto);
+  const { sincronizarDoacoes } = ligarDoacoes(contexto);
 
   const router: Router = contexto.quadro.router;
-  return { router, tokenDaRequisicao, COOKIE };
+  return { router, tokenDaRequisicao, COOKIE, sincronizarDoacoes };
 }

@@ -4,6 +4,7 @@ import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/client/protocolo/rotas.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
+import * as fundador from '../../shared/fundador.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
@@ -70,7 +71,7 @@ type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do 
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/conta/cadastro', '/conta/dados', '/conta']);
 
 /** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
-const CORPO_CRU = /^\/salas\/[^/]+\/anexos(\/partes)?\/?$/i;
+const CORPO_CRU = /^\/(salas\/[^/]+\/anexos|comunidade\/posts\/[^/]+\/(foto|original))(\/partes)?\/?$/i;
 
 export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
   !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
@@ -144,6 +145,14 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
     return quem instanceof Resposta ? quem : (limites.escrita(quem.conta.id) ?? quem);
   };
 
+  /** Para os outros, os painéis de quem fundou o lugar não existem. */
+  const fundadora =
+    (porta: Porta<DaConta>): Porta<DaConta> =>
+    (pedido) => {
+      const quem = porta(pedido);
+      return quem instanceof Resposta || fundador.eh(quem.conta.id) ? quem : recusar(404, 'Não encontrado.');
+    };
+
   /** A sala do caminho, só para quem participa dela: para os outros ela não existe. */
   const participante =
     (porta: Porta<DaConta>): Porta<NaSala> =>
@@ -198,6 +207,12 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       postEmPartes: registrar('post', parte),
       /** Sair não gasta ficha nem pede marca, e vale também para quem foi banido. */
       postParaSair: registrar('post', comSessao),
+    },
+    doFundador: {
+      get: registrar('get', fundadora(autenticado)),
+      post: registrar('post', fundadora(escrita)),
+      delete: registrar('delete', fundadora(escrita)),
+      postEmPartes: registrar('post', fundadora(parte)),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {

@@ -1,10 +1,12 @@
 import type { Server } from 'socket.io';
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
+import type { Atividades } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
+import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
@@ -22,6 +24,8 @@ export interface OpcoesDoTempoReal {
   voz: Voz;
   transmissoes: Transmissoes;
   push: Push;
+  atividades: Atividades;
+  eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
   config: Configuracao;

@@ -1,3 +1,4 @@
+import type { Banimento } from '../client/protocolo/comunidade.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
@@ -32,8 +33,8 @@ export class ContasComSessoes extends ContasBase {
   }
 
   /** De onde a conta foi banida: do serviço inteiro ('conta') ou só da comunidade ('comunidade'). */
-  banimento(id: string): string | null | undefined {
-    return this.db.prepare<{ banido: string | null }>('SELECT banido FROM usuarios WHERE id = ?').get(id)?.banido;
+  banimento(id: string): Banimento | null | undefined {
+    return this.db.prepare<{ banido: Banimento | null }>('SELECT banido FROM usuarios WHERE id = ?').get(id)?.banido;
   }
 
   /** Os aparelhos em que a conta está aberta, do mais novo ao mais antigo. */

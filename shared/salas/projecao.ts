@@ -10,6 +10,7 @@ import {
 import { marcas } from '../db/banco.ts';
 import * as fundador from '../fundador.ts';
 import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
+import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
 import { SalasComConvites } from './convites.ts';
 import { lerOpcoes } from './enquetes.ts';
@@ -145,25 +146,15 @@ export class SalasComProjecao extends SalasComConvites {
 
   /** As reações de várias mensagens, os emojis e as pessoas na ordem dos cliques. */
   _reacoesDe(ids: readonly number[]): Map<number, GrupoDeReacao[]> {
-    const porMensagem = new Map<number, GrupoDeReacao[]>();
-    if (ids.length === 0) return porMensagem;
-    const linhas = this.db
-      .prepare<{ mensagem_id: number; emoji: string; id: string; usuario: string }>(
-        `SELECT r.mensagem_id, r.emoji, u.id, u.usuario FROM reacoes r JOIN usuarios u ON u.id = r.usuario_id
-         WHERE r.mensagem_id IN (${marcas(ids)}) ORDER BY r.criado_em, r.rowid`,
-      )
-      .all(...ids);
-    for (const { mensagem_id: mensagemId, emoji, id, usuario } of linhas) {
-      const grupos = porMensagem.get(mensagemId) ?? [];
-      let grupo = grupos.find((outro) => outro.emoji === emoji);
-      if (!grupo) {
-        grupo = { emoji, usuarios: [] };
-        grupos.push(grupo);
-      }
-      grupo.usuarios.push({ id, usuario });
-      porMensagem.set(mensagemId, grupos);
-    }
-    return porMensagem;
+    if (ids.length === 0) return new Map();
+    return agruparReacoes(
+      this.db
+        .prepare<LinhaDeReacao>(
+          `SELECT r.mensagem_id AS item, r.emoji, u.id, u.usuario FROM reacoes r JOIN usuarios u ON u.id = r.usuario_id
+           WHERE r.mensagem_id IN (${marcas(ids)}) ORDER BY r.criado_em, r.rowid`,
+        )
+        .all(...ids),
+    );
   }
 
   /** As enquetes de várias mensagens, com quem votou em quê. */

@@ -51,6 +51,9 @@ export const naoFalso: Leitor<boolean> = (valor) => valor !== false;
 /** `true` ou `false`; qualquer outra coisa é como se não tivesse vindo. */
 export const booleano: Leitor<boolean | undefined> = (valor) => (typeof valor === 'boolean' ? valor : undefined);
 
+/** Um texto de verdade, até vazio; qualquer outra coisa é como se não tivesse vindo. */
+export const soTexto: Leitor<string | undefined> = (valor) => (typeof valor === 'string' ? valor : undefined);
+
 export type Registro = Record<string, unknown>;
 
 export const ehRegistro = (valor: unknown): valor is Registro =>

@@ -1,3 +1,5 @@
+import type { NivelDeDoador } from '../../regras/doadores.ts';
+
 /**
  * Os registros que servidor e páginas trocam. Colunas do banco vêm em snake_case, campos calculados em
  * camelCase, e as duas formas fazem parte do protocolo. O que falta vai como `null`: `undefined` some do JSON.
@@ -59,7 +61,7 @@ export interface ContaPropria {
   especiais: string[];
   presentesNovos: { fundo: string; de: string }[];
   lojaNovidades: string[];
-  evento: object | null;
+  evento: ProgressoDoEvento | null;
   pontos: number;
 }
 
@@ -277,6 +279,13 @@ export interface ParticipanteNaLista extends Participante {
   assistindo: boolean;
 }
 
+/** Um jogo da lista do perfil. */
+export interface AtividadeRecente {
+  jogo: string;
+  ultimaVez: number;
+  minutos: number;
+}
+
 export interface Transmissao {
   id: string;
   salaId: string;
@@ -317,4 +326,64 @@ export interface Previa {
   /** O canal, só num vídeo. */
   autor?: string | null;
   videoId?: string;
+}
+
+/** Onde alguém está como doador. Cada `faltam` é em centavos, e nunca menor que a menor doação. */
+export interface ResumoDoDoador {
+  centavos: number;
+  nivel: number;
+  proximo: (NivelDeDoador & { faltam: number }) | null;
+  mes: {
+    centavos: number;
+    /** A partir de 1; `null` para quem não doou neste mês. */
+    posicao: number | null;
+    /** Quem está logo acima. */
+    paraPassar: { usuario: string; faltam: number } | null;
+  };
+}
+
+/** Um item da loja, ou o ajuste de um dragão de fábrica. As páginas o juntam ao catálogo com `registrarItensLoja`. */
+export interface ItemDaLoja {
+  id: string;
+  nome: string;
+  descricao: string;
+  cor: string;
+  faisca: string;
+  preco: number;
+  aVenda: boolean;
+  /** Só o nome do arquivo; `null` num dragão de fábrica. */
+  arte: string | null;
+}
+
+/** Um evento de temporada: quem fica `minutos` em voz entre o começo e o fim ganha a borda `premio`. */
+export interface Evento {
+  id: string;
+  nome: string;
+  descricao: string;
+  inicio: number;
+  fim: number;
+  minutos: number;
+  premio: string;
+  ativo: boolean;
+  icone: string;
+  cor: string;
+  cor2: string;
+  enfeite: string;
+}
+
+export interface PremioDoEvento {
+  /** O nome do evento. */
+  evento: string;
+  premio: string;
+  icone: string;
+}
+
+/** O que uma conta sabe dos eventos. */
+export interface ProgressoDoEvento {
+  evento: Evento | null;
+  progresso: { segundos: number; concluido: boolean } | null;
+  /** O próximo a começar, só quando nenhum está rolando. */
+  proximo: Evento | null;
+  /** Os ganhos e ainda não vistos, na ordem em que vieram. */
+  premiosNovos: PremioDoEvento[];
 }

@@ -4,10 +4,15 @@ import { anexos } from './rotas/anexos.ts';
 import { auth } from './rotas/auth.ts';
 import { canais } from './rotas/canais.ts';
 import { cargos } from './rotas/cargos.ts';
+import { comunidade } from './rotas/comunidade.ts';
 import { conta } from './rotas/conta.ts';
 import { convites } from './rotas/convites.ts';
+import { doacoes } from './rotas/doacoes.ts';
+import { eventos } from './rotas/eventos.ts';
+import { feedback } from './rotas/feedback.ts';
 import { figurinhas } from './rotas/figurinhas.ts';
 import { imagens } from './rotas/imagens.ts';
+import { loja } from './rotas/loja.ts';
 import { mensagens } from './rotas/mensagens.ts';
 import { musica } from './rotas/musica.ts';
 import { perfil } from './rotas/perfil.ts';
@@ -17,8 +22,12 @@ import { salas } from './rotas/salas.ts';
 
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
+export type * from './rotas/comunidade.ts';
 export type * from './rotas/convites.ts';
+export type * from './rotas/doacoes.ts';
+export type * from './rotas/eventos.ts';
 export type * from './rotas/figurinhas.ts';
+export type * from './rotas/loja.ts';
 export type * from './rotas/mensagens.ts';
 export type * from './rotas/salas.ts';
 
@@ -39,6 +48,11 @@ export const rotas = {
   ...musica,
   ...previas,
   ...push,
+  ...comunidade,
+  ...feedback,
+  ...doacoes,
+  ...loja,
+  ...eventos,
 };
 
 type Rotas = typeof rotas;

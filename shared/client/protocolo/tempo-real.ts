@@ -1,10 +1,13 @@
 import * as campos from './campos.ts';
+import type { AvisoDaComunidade, Publicacao } from './comunidade.ts';
 import type {
   Canal,
   Cargo,
   Categoria,
+  ContaPropria,
   Figurinha,
   GrupoDeReacao,
+  ItemDaLoja,
   LinhaDaSala,
   LinhaDeCanal,
   Mensagem,
@@ -12,7 +15,9 @@ import type {
   Participante,
   ParticipanteNaLista,
   PessoaPublica,
+  PremioDoEvento,
   ResumoDeNotificacao,
+  ResumoDoDoador,
   StatusDePresenca,
   StatusEscolhido,
   Transmissao,
@@ -126,7 +131,8 @@ export interface Anuncios {
   'amigos:atualizar': Record<string, never>;
   'perfil:status': { status: StatusEscolhido };
   'usuario:atualizado': { usuario: PerfilAtualizado };
-  'conta:excluida': Record<string, never>;
+  /** A conta acabou, ou foi banida: as páginas largam a sessão. */
+  'conta:excluida': { banida?: true };
 
   'sala:atualizada': { salaId: string; sala: LinhaDaSala };
   'sala:excluida': { salaId: string };
@@ -149,7 +155,22 @@ export interface Anuncios {
   'perfil:xp': { xp: number; vozSegundos: number; nivel: number };
   'nivel:subiu': { nivel: number; titulo: string; fundos: string[] };
   'evento:progresso': { eventoId: string; segundos: number; concluido: boolean };
-  'evento:premio': { evento: string; premio: string; icone: string };
+  'evento:premio': PremioDoEvento;
+  /** Algum evento foi salvo ou apagado: cada página pergunta de novo pelo seu. */
+  'evento:mudou': Record<string, never>;
+
+  'doacao:confirmada': {
+    centavos: number;
+    nivelAntes: number;
+    nivel: number;
+    pontos: number;
+    resumo: ResumoDoDoador;
+    usuario: ContaPropria;
+  };
+  'loja:itens': { itens: ItemDaLoja[] };
+  /** Um item chegou à vitrine pela primeira vez; vem depois do catálogo que o traz. */
+  'loja:novidade': { id: string };
+  'presente:recebido': { presente: { fundo: string; de: string }; usuario: ContaPropria };
 
   'voz:entrou': {
     canalId: string;
@@ -187,6 +208,16 @@ export interface Anuncios {
   'stream:host-caiu': { id: string; gracaMs: number };
   'stream:host-voltou': { id: string; hostSocket: string };
   signal: { de: string; dados: unknown };
+
+  /** A quem publicou: a publicação como ela ficou depois do que alguém fez. */
+  'comunidade:post': { post: Publicacao };
+  /** Sem aviso quando nada novo foi contado; o número vale sempre. */
+  'comunidade:aviso': { naoLidos: number; aviso: AvisoDaComunidade | null };
+  /** A quem modera: quantas publicações têm denúncias abertas. */
+  'comunidade:denuncia': { pendentes: number };
+  'feedback:novos': { novos: number };
+  /** A quem ganhou ou perdeu a tag de Feedback Parceiro. */
+  'feedback:parceiro': { usuario: ContaPropria };
 
   'musica:carregando': { salaId: string; canalId: string | null; texto: string | null };
 }

@@ -1,6 +1,6 @@
 import { id, texto } from '../campos.ts';
 import type { ContaPropria } from '../registros.ts';
-import { type Feito, le, responde } from './rota.ts';
+import { le } from './rota.ts';
 
 interface PerfilMudado {
   usuario: ContaPropria;
@@ -21,5 +21,4 @@ export const perfil = {
   'POST /perfil/status': le({ status: texto }).responde<PerfilMudado>(),
   'POST /perfil/bio': le({ bio: texto }).responde<PerfilMudado>(),
   'POST /perfil/fundo': le({ fundo: id }).responde<PerfilMudado>(),
-  'POST /loja/novidades/vistas': responde<Feito>(),
 };

@@ -1,0 +1,134 @@
+import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
+import type { AvisoDaComunidade } from '../../shared/client/protocolo/comunidade.ts';
+import type { ResumoDaComunidade } from '../../shared/client/protocolo/rotas.ts';
+import type { Contexto } from './contexto.ts';
+import { criado, recusar, responder } from './resposta.ts';
+
+/** O mural e a conversa em volta dele. */
+export function ligarComunidade(contexto: Contexto): void {
+  const { comunidade, salas, amigos, midia, quadro, limites, ganchos, config, log, baseDosLinks } = contexto;
+  const { daConta } = quadro;
+  const semPublicacao = () => recusar(404, 'Publicação não encontrada.');
+
+  const resumo = (eu: string): ResumoDaComunidade => {
+    const moderador = comunidade.ehModerador(eu);
+    return {
+      suspenso: comunidade.banimento(eu) !== null,
+      moderador,
+      denuncias: moderador ? comunidade.denunciasPendentes() : 0,
+      avisos: comunidade.avisosNaoLidos(eu),
+    };
+  };
+
+  const avisar = (quem: string, aviso: AvisoDaComunidade | null) =>
+    ganchos.aoUsuario(quem, 'comunidade:aviso', { naoLidos: comunidade.avisosNaoLidos(quem), aviso });
+
+  /** Quem publicou vê na hora o que os outros fazem com a publicação. */
+  function avisarDono(postId: number, donoId: string, aviso: AvisoDaComunidade | null): void {
+    const post = comunidade.post(postId, donoId);
+    if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+    avisar(donoId, aviso);
+  }
+
+  daConta.get('/comunidade/posts', ({ conta, dados }) => {
+    comunidade.limparPendentes();
+    return { ...comunidade.mural(conta.id, dados), ...resumo(conta.id) };
+  });
+  daConta.get('/comunidade/resumo', ({ conta }) => resumo(conta.id));
+  daConta.get('/comunidade/usuarios/:id/posts', ({ conta, de, dados }) => comunidade.doAutor(de.id, conta.id, dados));
+
+  daConta.get('/comunidade/avisos', ({ conta }) => ({
+    avisos: comunidade.avisos(conta.id),
+    naoLidos: comunidade.avisosNaoLidos(conta.id),
+  }));
+  daConta.post('/comunidade/avisos/lidos', ({ conta }) => {
+    comunidade.marcarAvisosLidos(conta.id);
+    return { ok: true };
+  });
+
+  daConta.get('/comunidade/posts/:id', ({ conta, de }) => {
+    const post = comunidade.post(linhaExigida(de.id), conta.id);
+    return post ? { post } : semPublicacao();
+  });
+  daConta.post('/comunidade/posts', ({ conta, dados: { texto, comFoto } }) => {
+    const cheio = limites.post(conta.id);
+    if (cheio) return cheio;
+    return responder(comunidade.publicar(conta.id, texto, { comFoto }), 400, ({ post }) => {
+      log('info', 'publicação na comunidade', { usuario: conta.usuario, comFoto });
+      return criado({ post });
+    });
+  });
+  daConta.delete('/comunidade/posts/:id', ({ conta, de }) =>
+    responder(comunidade.apagarPost(linhaExigida(de.id), conta.id), 403, ({ imagens }) => {
+      for (const imagem of imagens) midia.remover(imagem);
+      return { ok: true };
+    }),
+  );
+
+  daConta.post('/comunidade/posts/:id/curtir', ({ conta, de, dados, depois }) => {
+    const cheio = limites.interacao(conta.id);
+    if (cheio) return cheio;
+    return responder(comunidade.curtir(linhaExigida(de.id), conta.id, dados.sim), 404, ({ post, donoId, aviso }) => {
+      depois(() => avisarDono(post.id, donoId, aviso));
+      return { post };
+    });
+  });
+  daConta.post('/comunidade/posts/:id/reagir', ({ conta, de, dados, depois }) => {
+    const cheio = limites.interacao(conta.id);
+    if (cheio) return cheio;
+    return responder(comunidade.reagir(linhaExigida(de.id), conta.id, dados.emoji), 400, ({ post, donoId, aviso }) => {
+      depois(() => avisarDono(post.id, donoId, aviso));
+      return { post };
+    });
+  });
+
+  daConta.get('/comunidade/posts/:id/comentarios', ({ conta, de }) => {
+    const comentarios = comunidade.comentarios(linhaExigida(de.id), conta.id);
+    return comentarios ? { comentarios } : semPublicacao();
+  });
+  daConta.post('/comunidade/posts/:id/comentarios', ({ conta, de, dados: { texto, respostaA }, depois }) => {
+    const cheio = limites.interacao(conta.id);
+    if (cheio) return cheio;
+    const comentado = comunidade.comentar(linhaExigida(de.id), conta.id, texto, { respostaA });
+    return responder(comentado, 400, ({ comentario, post, donoId, aviso, resposta }) => {
+      depois(() => {
+        avisarDono(post.id, donoId, aviso);
+        if (resposta) avisar(resposta.usuarioId, resposta.aviso);
+      });
+      return criado({ comentario, post });
+    });
+  });
+  daConta.post('/comunidade/comentarios/:id/reagir', ({ conta, de, dados, depois }) => {
+    const cheio = limites.interacao(conta.id);
+    if (cheio) return cheio;
+    const reagido = comunidade.reagirAoComentario(linhaExigida(de.id), conta.id, dados.emoji);
+    return responder(reagido, 400, ({ reacoes, autorId, aviso }) => {
+      if (autorId !== conta.id) depois(() => avisar(autorId, aviso));
+      return { reacoes };
+    });
+  });
+  daConta.delete('/comunidade/comentarios/:id', ({ conta, de }) =>
+    responder(comunidade.apagarComentario(linhaExigida(de.id), conta.id), 403, ({ post }) => ({ post })),
+  );
+
+  daConta.post('/comunidade/posts/:id/compartilhar', ({ conta, de, dados: { salaId = '', canalId }, req }) => {
+    const cheio = limites.compartilhar(conta.id);
+    if (cheio) return cheio;
+    const post = comunidade.post(linhaExigida(de.id), conta.id);
+    if (!post) return semPublicacao();
+    if (!salas.ehMembro(salaId, conta.id)) return recusar(404, 'Sala não encontrada.');
+    if (amigos.dmBloqueada(salaId)) return recusar(400, 'Não é possível falar com essa pessoa.');
+    const link = `${baseDosLinks(req) ?? config.publicUrl}/app?post=${post.id}`;
+    const recado = `Olha essa publicação de ${post.autor.usuario} na Comunidade: ${link}`;
+    return responder(salas.enviarMensagem(salaId, conta.id, recado, null, canalId), 400, ({ mensagem }) => {
+      amigos.reabrirDm(salaId);
+      ganchos.aoNovaMensagem(salaId, mensagem);
+      return criado({ ok: true });
+    });
+  });
+
+  daConta.get('/comunidade/ocultos', ({ conta }) => ({ pessoas: comunidade.ocultos(conta.id) }));
+  daConta.post('/comunidade/ocultos/:autorId', ({ conta, de, dados }) =>
+    responder(comunidade.naoMeInteressa(conta.id, de.autorId, dados.sim), 404, () => ({ ok: true })),
+  );
+}

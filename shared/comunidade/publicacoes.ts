@@ -1,0 +1,225 @@
+import type { Publicacao } from '../client/protocolo/comunidade.ts';
+import type { GrupoDeReacao, ZeroOuUm } from '../client/protocolo/registros.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import type { PaginaDoAutor } from '../client/protocolo/rotas.ts';
+import { marcas } from '../db/banco.ts';
+import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
+import { cortar } from '../regras/texto.ts';
+import { limpar } from '../salas/texto.ts';
+import { ComunidadeComAvisos } from './avisos.ts';
+import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
+
+const DIA_MS = 24 * 3_600_000;
+const TRECHO = 200;
+
+type LinhaDePublicacao = LinhaPublica & {
+  post_id: number;
+  texto: string;
+  imagem: string | null;
+  original: string | null;
+  oculto: ZeroOuUm;
+  criado_em: number;
+  curtidas: number;
+  comentarios: number;
+  curti: ZeroOuUm;
+};
+
+const PUBLICACOES = `${EM_NOME_DE}
+  SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
+    (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
+    (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
+    EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
+  FROM posts p JOIN usuarios u ON u.id = p.usuario_id
+  WHERE p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
+    AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
+
+/** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
+const FOTOS = {
+  imagem: { esperando: 'pendente = 1', chegou: 'imagem = ?, pendente = 0' },
+  original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?' },
+} as const;
+
+type FotoDoPost = keyof typeof FOTOS;
+
+/** As publicações: como cada pessoa as vê, publicar, as fotos e apagar. */
+export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
+  /** Consultas para a lista toda, nunca uma por publicação. */
+  protected publicacoes(usuarioId: string, condicao: string, ...valores: (string | number)[]): Publicacao[] {
+    const linhas = this.db.prepare<LinhaDePublicacao>(`${PUBLICACOES} AND ${condicao}`).all(usuarioId, ...valores);
+    const ids = linhas.map((linha) => linha.post_id);
+    const reacoes = this.reacoesDe('post', ids);
+    const previas = this.previas(
+      usuarioId,
+      linhas.flatMap((linha) => (linha.comentarios > 0 ? [linha.post_id] : [])),
+    );
+    const moderador = this.ehModerador(usuarioId);
+    return linhas.map((linha) => {
+      const meu = linha.id === usuarioId;
+      return {
+        id: linha.post_id,
+        texto: linha.texto,
+        imagem: linha.imagem,
+        original: linha.original,
+        criado_em: linha.criado_em,
+        curtidas: linha.curtidas,
+        comentarios: linha.comentarios,
+        curti: linha.curti === 1,
+        autor: autorDe(linha),
+        meu,
+        emAnalise: linha.oculto === 1,
+        possoApagar: meu || moderador,
+        previa: previas.get(linha.post_id) ?? [],
+        reacoes: reacoes.get(linha.post_id) ?? [],
+      };
+    });
+  }
+
+  protected reacoesDe(item: 'post' | 'comentario', ids: readonly number[]): Map<number, GrupoDeReacao[]> {
+    if (ids.length === 0) return new Map();
+    return agruparReacoes(
+      this.db
+        .prepare<LinhaDeReacao>(
+          `SELECT r.${item}_id AS item, r.emoji, u.id, u.usuario
+           FROM ${item}_reacoes r JOIN usuarios u ON u.id = r.usuario_id
+           WHERE r.${item}_id IN (${marcas(ids)}) ORDER BY r.criado_em, r.rowid`,
+        )
+        .all(...ids),
+    );
+  }
+
+  /** Os comentários mais novos de cada publicação, do mais antigo ao mais novo. */
+  private previas(usuarioId: string, ids: readonly number[]): Map<number, Publicacao['previa']> {
+    if (ids.length === 0) return new Map();
+    const linhas = this.db
+      .prepare<{ id: number; post_id: number; usuario: string; texto: string }>(
+        `${EM_NOME_DE}
+         SELECT c.id, c.post_id, u.usuario, c.texto FROM posts p
+         JOIN post_comentarios c ON c.id IN (
+           SELECT id FROM post_comentarios WHERE post_id = p.id AND usuario_id NOT IN longe
+           ORDER BY id DESC LIMIT ${LIMITES.previaDeComentarios}
+         )
+         JOIN usuarios u ON u.id = c.usuario_id
+         WHERE p.id IN (${marcas(ids)}) ORDER BY c.id`,
+      )
+      .all(usuarioId, ...ids);
+    const previas = new Map(ids.map((id): [number, Publicacao['previa']] => [id, []]));
+    for (const { id, post_id: postId, usuario, texto } of linhas) {
+      previas.get(postId)?.push({ id, usuario, texto: cortar(texto, TRECHO) });
+    }
+    return previas;
+  }
+
+  post(postId: number, usuarioId: string): Publicacao | null {
+    return this.publicacoes(usuarioId, 'p.id = ?', postId)[0] ?? null;
+  }
+
+  protected postCerto(postId: number, usuarioId: string): Publicacao {
+    const post = this.post(postId, usuarioId);
+    if (!post) throw new Error('a publicação sumiu no meio da operação');
+    return post;
+  }
+
+  publicar(
+    usuarioId: string,
+    texto: unknown,
+    { comFoto = false }: { comFoto?: boolean } = {},
+  ): Resultado<{ post: Publicacao }> {
+    if (this.banimento(usuarioId)) return suspensa();
+    const limpo = limpar(texto, LIMITES.post);
+    if (!limpo && !comFoto) return falha('Escreva alguma coisa ou escolha uma foto para publicar.');
+    const agora = this.now();
+    const hoje = this.quantos('posts WHERE usuario_id = ? AND criado_em > ?', usuarioId, agora - DIA_MS);
+    if (hoje >= LIMITES.postsPorDia) return falha('Você já publicou bastante hoje. Volte amanhã.');
+    const { lastInsertRowid } = this.db
+      .prepare('INSERT INTO posts (usuario_id, texto, pendente, criado_em) VALUES (?, ?, ?, ?)')
+      .run(usuarioId, limpo, comFoto ? 1 : 0, agora);
+    return { ok: true, post: this.postCerto(Number(lastInsertRowid), usuarioId) };
+  }
+
+  private espera(foto: FotoDoPost, postId: number, usuarioId: string): boolean {
+    const esperando = `posts WHERE id = ? AND usuario_id = ? AND ${FOTOS[foto].esperando}`;
+    return this.quantos(esperando, postId, usuarioId) > 0;
+  }
+
+  /** Enquanto a foto chegava, a publicação pode ter saído, ou quem publicou ter sido suspenso. */
+  private anexar(
+    foto: FotoDoPost,
+    postId: number,
+    usuarioId: string,
+    caminho: string,
+  ): Resultado<{ post: Publicacao }> {
+    if (!this.espera(foto, postId, usuarioId) || !this.post(postId, usuarioId)) return semPublicacao();
+    this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
+    return { ok: true, post: this.postCerto(postId, usuarioId) };
+  }
+
+  esperandoFoto(postId: number, usuarioId: string): boolean {
+    return this.espera('imagem', postId, usuarioId);
+  }
+
+  anexarFoto(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
+    return this.anexar('imagem', postId, usuarioId, caminho);
+  }
+
+  esperandoOriginal(postId: number, usuarioId: string): boolean {
+    return this.espera('original', postId, usuarioId);
+  }
+
+  anexarOriginal(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
+    return this.anexar('original', postId, usuarioId, caminho);
+  }
+
+  /** Descarta as publicações cuja foto nunca chegou; responde quantas eram. */
+  limparPendentes(): number {
+    return this.db
+      .prepare('DELETE FROM posts WHERE pendente = 1 AND criado_em < ?')
+      .run(this.now() - LIMITES.esperaDaFotoMs).changes;
+  }
+
+  /** As mais novas primeiro. Quem publicou vê aqui também o que denúncias tiraram do ar. */
+  doAutor(autorId: string, usuarioId: string, { antesDe }: { antesDe?: number } = {}): PaginaDoAutor {
+    const posts = this.publicacoes(
+      usuarioId,
+      `p.usuario_id = ? AND p.pendente = 0 AND p.id < ? ORDER BY p.id DESC LIMIT ${LIMITES.pagina + 1}`,
+      autorId,
+      antesDe || Number.MAX_SAFE_INTEGER,
+    );
+    const resumo = this.db
+      .prepare<PaginaDoAutor['resumo']>(
+        `SELECT count(*) AS publicacoes,
+           ifnull(sum((SELECT count(*) FROM post_curtidas WHERE post_id = p.id)), 0) AS curtidas,
+           ifnull(sum((SELECT count(*) FROM post_comentarios WHERE post_id = p.id)), 0) AS comentarios
+         FROM posts p WHERE usuario_id = ? AND pendente = 0`,
+      )
+      .get(autorId) ?? { publicacoes: 0, curtidas: 0, comentarios: 0 };
+    return { posts: posts.slice(0, LIMITES.pagina), temMais: posts.length > LIMITES.pagina, resumo };
+  }
+
+  /** Responde as fotos, para quem cuida dos arquivos. */
+  apagarPost(postId: number, usuarioId: string): Resultado<{ imagens: string[] }> {
+    const post = this.linhaDoPost(postId);
+    if (!post) return semPublicacao();
+    if (post.usuario_id !== usuarioId && !this.ehModerador(usuarioId)) return falha('Só quem publicou pode apagar.');
+    return { ok: true, imagens: this.tirarPost(post) };
+  }
+
+  /** A publicação como ela está guardada, sem perguntar quem a vê. */
+  protected linhaDoPost(postId: number) {
+    return this.db
+      .prepare<{
+        id: number;
+        usuario_id: string;
+        texto: string;
+        imagem: string | null;
+        original: string | null;
+        pendente: ZeroOuUm;
+      }>('SELECT id, usuario_id, texto, imagem, original, pendente FROM posts WHERE id = ?')
+      .get(postId);
+  }
+
+  protected tirarPost({ id, imagem, original }: { id: number; imagem: string | null; original: string | null }) {
+    this.db.prepare('DELETE FROM posts WHERE id = ?').run(id);
+    return [imagem, original].filter((caminho) => caminho !== null);
+  }
+}
