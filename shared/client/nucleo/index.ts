@@ -22,6 +22,7 @@ import { ligarPresentes } from '../presentes/index.ts';
 import { ligarRecompensas } from '../recompensas/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
+import { ligarSons } from '../sons-da-sala/index.ts';
 import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
@@ -69,9 +70,10 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  ligarSons(nucleo, { voz });
   const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
   ligarPalco(nucleo, { voz, transmissao });
-  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
@@ -116,7 +118,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const post = plataforma.pedidoInicial('post') ?? '';
-    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
+    if (plataforma.pedidoInicial('doar')) await doacoes.abrir();
     else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
     else await novidades.abrirSeNova();
     notificacoes.iniciar();
