@@ -3,6 +3,9 @@ import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
+// Diálogos empilhados, cada um com o fundo desfocado, custam a se desenhar sem placa de vídeo.
+test.describe.configure({ timeout: 240_000 });
+
 const CHEFE = 'chefe@x.test';
 const HORA_MS = 3_600_000;
 /** Os mesmos bytes de uma borda de verdade, que não se mexe. */
