@@ -14,7 +14,13 @@ export const semNovidades = (contexto: BrowserContext) =>
   );
 
 /** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
-export async function abrirPessoa(browser: Browser, raiz: string, nome: string, caminho = '/app'): Promise<Page> {
+export async function abrirPessoa(
+  browser: Browser,
+  raiz: string,
+  nome: string,
+  caminho = '/app',
+  email = `${nome.toLowerCase()}-${Date.now()}@x.test`,
+): Promise<Page> {
   const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
   await semNovidades(contexto);
   const page = await contexto.newPage();
@@ -28,7 +34,7 @@ export async function abrirPessoa(browser: Browser, raiz: string, nome: string, 
   const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
     data: {
       usuario: nome,
-      email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+      email,
       senha: SENHA,
       nomeCompleto: `${nome} Lima`,
       nascimento: '1995-03-10',
