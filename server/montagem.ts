@@ -26,6 +26,7 @@ import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
@@ -60,7 +61,8 @@ export function montar(
   const anexos = new Anexos(db, pasta('anexos'));
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
-  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
+  const sons = new Sons(db, pasta('sons'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, sons, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
     pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
@@ -102,7 +104,21 @@ export function montar(
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    sons,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    config,
+    log,
+  };
   const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({

@@ -24,6 +24,7 @@ import { abrir } from '../shared/db/index.ts';
 import { Eventos } from '../shared/eventos/index.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 
@@ -112,6 +113,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
   const amigos = new Amigos(db);
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
   const anexos = new Anexos(db, { raiz: pasta });
+  const sons = new Sons(db, { raiz: join(pasta, 'sons') });
   const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
@@ -132,6 +134,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
     cargos,
     amigos,
     anexos,
+    sons,
     voz,
     transmissoes,
     push,

@@ -26,6 +26,7 @@ import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
+import { ligarSons } from './sons.ts';
 import { ligarSteam } from './steam.ts';
 
 export { COOKIE } from './sessao.ts';
@@ -47,6 +48,7 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarImagens,
     ligarMusica,
     ligarFigurinhas,
+    ligarSons,
     ligarPrevias,
     ligarAtividades,
     ligarSteam,

@@ -19,6 +19,7 @@ import type { Midia } from '../../shared/midia.ts';
 import type { Previas } from '../../shared/previas/index.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
@@ -32,6 +33,7 @@ export interface OpcoesDasRotas {
   anexos: Anexos;
   midia: Midia;
   figurinhas: Figurinhas;
+  sons: Sons;
   previas: Previas;
   atividades: Atividades;
   capas: Capas;

@@ -10,6 +10,7 @@ import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
 
@@ -21,6 +22,7 @@ export interface OpcoesDoTempoReal {
   cargos: Cargos;
   amigos: Amigos;
   anexos: Anexos;
+  sons: Sons;
   voz: Voz;
   transmissoes: Transmissoes;
   push: Push;

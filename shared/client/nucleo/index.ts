@@ -3,18 +3,22 @@ import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
 import { ligarColunas } from '../colunas.ts';
+import { ligarComunidade } from '../comunidade/index.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarFeedback } from '../feedback/index.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNiveis } from '../niveis/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { ligarNovidades } from '../novidades/index.ts';
 import { ligarPalco } from '../palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
+import { ligarSons } from '../sons-da-sala/index.ts';
 import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
@@ -54,9 +58,10 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  ligarSons(nucleo, { voz });
   const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
   ligarPalco(nucleo, { voz, transmissao });
-  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
@@ -66,6 +71,9 @@ export function ligarPagina(plataforma: Plataforma): void {
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
+  const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
+  const novidades = ligarNovidades(nucleo);
+  ligarFeedback(nucleo);
   ligarConta(nucleo, { notificacoes, niveis, transmissao });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
@@ -88,8 +96,12 @@ export function ligarPagina(plataforma: Plataforma): void {
       return;
     }
     await salas;
+    comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
+    const post = plataforma.pedidoInicial('post') ?? '';
+    if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
+    else await novidades.abrirSeNova();
     notificacoes.iniciar();
   }
   insistir(() =>

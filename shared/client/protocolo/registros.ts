@@ -381,6 +381,15 @@ export interface Figurinha {
   animada: boolean;
 }
 
+/** Um som da sala, que qualquer pessoa num canal de voz dela toca para todas. */
+export interface Som {
+  id: string;
+  nome: string;
+  emoji: string;
+  tipo: string;
+  criadoEm: number;
+}
+
 /** O cartão de um link. */
 export interface Previa {
   url: string;

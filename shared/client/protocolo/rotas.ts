@@ -20,6 +20,7 @@ import { perfil } from './rotas/perfil.ts';
 import { previas } from './rotas/previas.ts';
 import { push } from './rotas/push.ts';
 import { salas } from './rotas/salas.ts';
+import { sons } from './rotas/sons.ts';
 
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
@@ -32,6 +33,7 @@ export type * from './rotas/figurinhas.ts';
 export type * from './rotas/loja.ts';
 export type * from './rotas/mensagens.ts';
 export type * from './rotas/salas.ts';
+export type * from './rotas/sons.ts';
 
 /** Cada rota da API JSON, com o que lê e o que responde. As páginas só importam daqui tipos. */
 export const rotas = {
@@ -47,6 +49,7 @@ export const rotas = {
   ...anexos,
   ...imagens,
   ...figurinhas,
+  ...sons,
   ...musica,
   ...previas,
   ...atividades,
