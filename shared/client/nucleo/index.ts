@@ -7,6 +7,7 @@ import { ligarComunidade } from '../comunidade/index.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarDoacoes } from '../doacoes/index.ts';
 import { ligarFeedback } from '../feedback/index.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
@@ -74,7 +75,8 @@ export function ligarPagina(plataforma: Plataforma): void {
   const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
   const novidades = ligarNovidades(nucleo);
   ligarFeedback(nucleo);
-  ligarConta(nucleo, { notificacoes, niveis, transmissao });
+  const doacoes = ligarDoacoes(nucleo);
+  ligarConta(nucleo, { notificacoes, niveis, transmissao, doar: doacoes.abrir });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -100,7 +102,8 @@ export function ligarPagina(plataforma: Plataforma): void {
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const post = plataforma.pedidoInicial('post') ?? '';
-    if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
+    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
+    else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
     else await novidades.abrirSeNova();
     notificacoes.iniciar();
   }
