@@ -53,6 +53,9 @@ export async function compartilharTela(page: Page): Promise<void> {
   await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
 }
 
+export const assistirA = (page: Page, dona: string): Promise<void> =>
+  page.getByRole('button', { name: `${dona} está transmitindo — clique para assistir`, exact: true }).click();
+
 /** O que chega a uma janela do palco: as linhas da imagem, e quanto o claro e o escuro das listras diferem, até 255. */
 export const imagemDe = (page: Page, dona: string): Promise<{ linhas: number; contraste: number }> =>
   page

@@ -1,6 +1,7 @@
 import { expect, test } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
-import { compartilharTela, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
+import { assistirA, compartilharTela, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 180_000 });
@@ -20,7 +21,7 @@ test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para
   await entrarNaVoz(ana, bia);
   await compartilharTela(ana);
 
-  await bia.getByRole('button', { name: 'Ana está transmitindo — clique para assistir', exact: true }).click();
+  await assistirA(bia, 'Ana');
   await seVeNitida(bia, 'Ana');
   for (const decibeis of await separacaoDoSom(bia, 'Ana')) expect(decibeis).toBeGreaterThan(20);
   await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible();
@@ -32,4 +33,68 @@ test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para
   await expect(bia.getByRole('region', { name: 'Transmissões' })).toBeHidden();
   await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
   expect(await ana.evaluate('telaDeProva.getTracks().map(({ readyState }) => readyState)')).toEqual(['ended', 'ended']);
+});
+
+test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@tempo-real' }, async ({ browser }) => {
+  const linhas = { Ana: await abrirLinha(servidor.porta), Bia: await abrirLinha(servidor.porta) };
+  const por = (nome: keyof typeof linhas) => `http://127.0.0.1:${linhas[nome].porta}`;
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    em: { Ana: por('Ana'), Bia: por('Bia') },
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await assistirA(bia, 'Ana');
+  await seVeNitida(bia, 'Ana');
+
+  linhas.Bia.derrubar();
+  await expect(bia.getByText('conexão instável — reconectando…')).toBeVisible();
+  await expect(ana.getByTitle('Ninguém assistindo ainda')).toBeVisible();
+  linhas.Bia.levantar();
+  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible({ timeout: 30_000 });
+  await seVeNitida(bia, 'Ana');
+
+  linhas.Ana.derrubar();
+  await expect(bia.getByText('transmissor caiu — aguardando reconexão (até 45s)')).toBeVisible();
+  linhas.Ana.levantar();
+  await expect(bia.getByText('transmissor caiu')).toBeHidden({ timeout: 30_000 });
+  await seVeNitida(bia, 'Ana');
+
+  // Fora da voz ninguém transmite.
+  await ana.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
+  await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
+  await expect(bia.locator('.mural-item')).toHaveCount(0);
+  for (const linha of Object.values(linhas)) await linha.fechar();
+});
+
+test('câmeras abrem sozinhas no canal, e uma fechada não volta', { tag: '@tempo-real' }, async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  await entrarNaVoz(ana, bia);
+  const chamada = ana.getByRole('region', { name: 'Chamada' });
+  await chamada.getByRole('button', { name: /^Ligar câmera/ }).click();
+  const propria = ana.locator('.mural-item.local');
+  await expect(propria).toContainText('Ana · câmera');
+  await expect(propria.getByRole('button', { name: 'Parar de assistir' })).toBeHidden();
+
+  const dela = bia.locator('.mural-item', { hasText: 'Ana · câmera' });
+  await expect.poll(() => dela.locator('video').evaluate((video: HTMLVideoElement) => video.videoHeight)).toBe(720);
+  await expect(dela.getByRole('slider')).toBeHidden();
+  await dela.hover();
+  await dela.getByRole('button', { name: 'Parar de assistir' }).click();
+  await expect(dela).toHaveCount(0);
+
+  // Outra câmera no canal não traz de volta a que se fechou.
+  await bia
+    .getByRole('region', { name: 'Chamada' })
+    .getByRole('button', { name: /^Ligar câmera/ })
+    .click();
+  await expect(ana.locator('.mural-item')).toHaveText([/Ana · câmera/, /Bia · câmera/]);
+  await expect(bia.locator('.mural-item')).toHaveText([/Bia · câmera/]);
+  await bia.getByRole('button', { name: 'Câmera de Ana — clique para ver', exact: true }).click();
+  await expect(dela).toBeVisible();
+
+  await chamada.getByRole('button', { name: /^Desligar câmera/ }).click();
+  await expect(ana.getByText('Câmera desligada.')).toBeVisible();
+  await expect(propria).toHaveCount(0);
+  await expect(dela).toHaveCount(0);
 });
