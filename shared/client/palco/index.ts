@@ -30,6 +30,25 @@ function acao(id: string, desenho: string, texto: string, aoClicar: () => void) 
   return { botao, rotulo };
 }
 
+/** Tudo o que está fora deste elemento espera, menos os avisos. Devolve como soltar. */
+function prenderEm(elemento: HTMLElement): () => void {
+  const presos: HTMLElement[] = [];
+  let dentro = elemento;
+  // O que está direto no corpo da página é dos diálogos, que abrem por cima.
+  while (dentro.parentElement && dentro.parentElement !== document.body) {
+    const pai = dentro.parentElement;
+    for (const vizinho of pai.children) {
+      if (vizinho === dentro || !(vizinho instanceof HTMLElement) || vizinho.inert) continue;
+      vizinho.inert = true;
+      presos.push(vizinho);
+    }
+    dentro = pai;
+  }
+  return () => {
+    for (const preso of presos) preso.inert = false;
+  };
+}
+
 /** As transmissões acima da conversa: as que a pessoa vê e a dela. */
 export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   const { pagina, ligacao, casca, aviso } = nucleo;
@@ -97,10 +116,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
     expandir.botao.classList.toggle('ativo', expandido);
   }
+  let soltar = () => {};
   /** Verdadeiro quando o palco ocupava a janela inteira. */
   function recolher(): boolean {
     if (!palco.classList.contains('expandido')) return false;
     palco.classList.remove('expandido');
+    soltar();
     altura.aplicar();
     pintarExpandir();
     return true;
@@ -108,6 +129,8 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   function alternarExpandido(): void {
     if (recolher()) return;
     palco.classList.add('expandido');
+    // Atrás dele o teclado se perderia.
+    soltar = prenderEm(palco);
     altura.soltar();
     pintarExpandir();
   }
