@@ -28,6 +28,14 @@ test('cada variável é lida pela regra do seu tipo, e vazio não é zero', () =
     fundadorEmail: 'eu@x.test',
   });
   expect(ler({ STUN_URLS: ' , ' }).ice.stunUrls).toHaveLength(2);
+  const origens = ' https://Amiga.test/, http://x.test:80,*, janela://app ,null';
+  expect(ler({ ALLOWED_ORIGINS: origens }).allowedOrigins).toEqual([
+    'https://amiga.test',
+    'http://x.test',
+    '*',
+    'janela://app',
+    'null',
+  ]);
 });
 
 test('a chave Pix guarda só os dígitos quando é feita deles', () => {

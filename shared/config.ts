@@ -9,6 +9,12 @@ export function parseList(texto: string | undefined): string[] {
     .filter(Boolean);
 }
 
+/** Uma origem como o navegador a manda: sem barra no fim, em minúsculas e sem a porta de sempre. */
+function parseOrigem(texto: string): string {
+  const origem = URL.canParse(texto) ? new URL(texto).origin : 'null';
+  return origem === 'null' ? texto : origem;
+}
+
 export function parseInteger(texto: string | undefined, padrao: number): number {
   const lido = Number.parseInt(texto ?? '', 10);
   return Number.isNaN(lido) ? padrao : lido;
@@ -51,7 +57,7 @@ export function loadConfig(env: Ambiente = process.env) {
     nodeEnv: texto('NODE_ENV', 'development'),
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),
-    allowedOrigins: parseList(env.ALLOWED_ORIGINS),
+    allowedOrigins: parseList(env.ALLOWED_ORIGINS).map(parseOrigem),
     publicUrl: limpo('PUBLIC_URL').replace(/\/+$/, ''),
     pushContato: limpo('PUSH_CONTATO'),
     contatoEmail: limpo('CONTATO_EMAIL'),

@@ -75,7 +75,10 @@ test('um arquivo vai escolhido, colado ou solto, espera pela mensagem na sala de
   const imagem = bia.locator('.msg', { hasText: 'que dia!' }).locator('.anexo-imagem');
   await expect.poll(() => imagem.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(800);
 
-  // Inteira, no visor, e de volta.
+  // Sem rede para buscar o visor, a página diz; depois ele vem, e a imagem se vê inteira.
+  await bia.route('**/visor-*.js', (rota) => rota.abort(), { times: 1 });
+  await imagem.click();
+  await expect(bia.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
   await imagem.click();
   await expect(bia.locator('.visor')).toBeVisible();
   await bia.keyboard.press('Escape');

@@ -240,8 +240,12 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(bia.getByTitle('Você não tem acesso a este canal')).toHaveCount(0);
   await bia.getByRole('button', { name: 'avisos' }).click();
   await expect(canal).toHaveText('avisos');
+  await caixa.fill('o que eu ia dizer');
   await pedirComo(ana, 'DELETE', `/canais/${avisos.id}`);
   await expect(canal).toHaveText('geral');
+  // Nada do que se escreve se perde, e o Enter que já vinha não o publica em outro lugar.
+  await expect(caixa).toHaveValue('o que eu ia dizer');
+  await expect(caixa).not.toBeFocused();
 
   await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
   await expect(bia.getByRole('alert')).toHaveText('Essa sala foi excluída.');

@@ -55,6 +55,7 @@ try {
   await mandar(ana, 150);
   const primeira = new URL(ana.url()).searchParams.get('sala') ?? '';
   await criarSala(ana, 'Segunda');
+  const segunda = new URL(ana.url()).searchParams.get('sala') ?? '';
 
   /** Quanto a página trabalha do clique até as mensagens na tela; desenhar é com o navegador. */
   await medir({
@@ -72,7 +73,7 @@ try {
         return passou;
       }, primeira);
       await ana.waitForTimeout(200);
-      await ana.getByRole('button', { name: 'Segunda' }).click();
+      await ana.locator(`[data-sala-id="${segunda}"]`).click();
       await ana.waitForTimeout(200);
       return ms;
     },

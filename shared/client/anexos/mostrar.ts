@@ -1,7 +1,7 @@
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
-import type { Plataforma } from '../nucleo/plataforma.ts';
+import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import { baixarAnexo } from './baixar.ts';
 import { previaLocal } from './enviar.ts';
@@ -39,13 +39,13 @@ export function comEsqueleto(imagem: HTMLImageElement, tamanho = ''): HTMLElemen
   return lugar;
 }
 
-/** Abre a imagem ou o vídeo na janela inteira. O visor só vem quando alguém o pede. */
+/** Abre a imagem ou o vídeo na janela inteira. O visor só vem quando alguém o pede, e pode não vir. */
 export async function verMidia(url: string, tipo: string, nome: string, token: string | null, opcoes?: OpcoesDoVisor) {
   const { abrirVisor } = await import('./visor.ts');
   abrirVisor(url, tipo, nome, token, opcoes);
 }
 
-function imagem(m: Mensagem, url: string, token: string | null): HTMLElement {
+function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar): HTMLElement {
   const nome = m.anexo_nome || 'imagem';
   const foto = el('img', {
     class: 'anexo-imagem',
@@ -59,7 +59,7 @@ function imagem(m: Mensagem, url: string, token: string | null): HTMLElement {
   if (local) foto.src = local;
   else srcAutenticado(foto, url, token ?? undefined);
   const abrir = () =>
-    verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined);
+    tentar(verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined));
   const botao = el('button', { type: 'button', class: 'anexo-abrir', 'aria-label': `Abrir ${nome}`, onclick: abrir });
   botao.append(comEsqueleto(foto));
   return botao;
@@ -87,7 +87,7 @@ function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {
   );
 }
 
-function conteudo(m: Mensagem, url: string, token: string | null): Node[] {
+function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar): Node[] {
   const tipo = m.anexo_tipo ?? '';
   if (m.anexo_expirado) {
     const aviso = 'Expirou — os arquivos ficam 30 dias no servidor.';
@@ -100,7 +100,7 @@ function conteudo(m: Mensagem, url: string, token: string | null): Node[] {
       ),
     ];
   }
-  if (tipo.startsWith('image/')) return [imagem(m, url, token)];
+  if (tipo.startsWith('image/')) return [imagem(m, url, token, tentar)];
   if (!/^(video|audio)\//.test(tipo)) return [cartao(m, url, token)];
   const tocador = tipo.startsWith('video/')
     ? el('video', { class: 'anexo-video', controls: true, playsinline: true, preload: 'metadata' })
@@ -110,8 +110,9 @@ function conteudo(m: Mensagem, url: string, token: string | null): Node[] {
 }
 
 /** O arquivo de uma mensagem, como ele se mostra melhor; nada quando ela não tem nenhum. */
-export function renderAnexo(m: Mensagem, { servidor, token }: Pick<Plataforma, 'servidor' | 'token'>): Node | false {
+export function renderAnexo(m: Mensagem, { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>): Node | false {
   if (!m.anexo_id) return false;
+  const { servidor, token } = plataforma;
   const url = `${servidor}/api/anexos/${encodeURIComponent(m.anexo_id)}`;
-  return el('div', { class: 'anexo' }, ...conteudo(m, url, token()));
+  return el('div', { class: 'anexo' }, ...conteudo(m, url, token(), tentar));
 }

@@ -1,6 +1,6 @@
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 
-const CHAVE = 'quorbel.cursor';
+export const CHAVE = 'quorbel.cursor';
 const DO_SISTEMA = 'sistema';
 /** A página já nasce com ela, para o cursor do sistema não piscar enquanto abre. */
 const CLASSE = 'cursor-quorbel';

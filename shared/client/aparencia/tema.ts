@@ -1,14 +1,16 @@
 import { gravarLocal, gravarTextoLocal, lerLocal } from '../guardado.ts';
 import { ANIMADOS, arrumarEscolha, type EscolhaDeTema, propriedadesDe, TEMA_PADRAO, TEMAS } from './temas.ts';
 
-const CHAVE = 'quorbel.tema';
+export const CHAVE = 'quorbel.tema';
 /** O que a raiz da página tinha por último. `public/js/tema.ts` o repõe antes do primeiro desenho. */
 const PINTADO = 'quorbel.tema.pintado';
 
 const PROPRIEDADES = ['--tema-cor', '--tema-tinta', '--no-roxo', '--anim-1', '--anim-2', '--anim-3'];
 const raiz = document.documentElement;
+
+const lerEscolha = () => arrumarEscolha(lerLocal<Partial<EscolhaDeTema>>(CHAVE, {}));
 /** Sem onde guardar, a escolha vale até a página fechar. */
-let escolhido = arrumarEscolha(lerLocal<Partial<EscolhaDeTema>>(CHAVE, {}));
+let escolhido = lerEscolha();
 /** Até a conta chegar, ninguém sabe. */
 let doador: boolean | null = null;
 let vigiando = false;
@@ -64,6 +66,12 @@ export function definirTema(escolha: EscolhaDeTema): void {
 export function nomeDoTema(): string {
   const { id } = temaPermitido();
   return [...TEMAS, ...ANIMADOS].find((tema) => tema.id === id)?.nome ?? 'Personalizado';
+}
+
+/** O tema salvo noutra aba vale também nesta. */
+export function relerTema(): void {
+  escolhido = lerEscolha();
+  aplicarTema();
 }
 
 export function conferirDoador(agora: boolean): void {

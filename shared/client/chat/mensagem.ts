@@ -23,7 +23,7 @@ export interface OpcoesDaMensagem {
   avatar: (autor: Autor) => HTMLElement;
   hora: (ms: number) => string;
   acoes: AcoesDoChat;
-  nucleo: Pick<Nucleo, 'pedir' | 'plataforma'>;
+  nucleo: Pick<Nucleo, 'pedir' | 'plataforma' | 'tentar'>;
   /** Muda uma mensagem já na tela sem tirar do lugar o que se lê. */
   crescer: (fazer: () => void) => void;
   abrirPerfil: AbrirPerfil;
@@ -127,7 +127,7 @@ function doLink(m: Mensagem, { nucleo, crescer, aoEntrar }: OpcoesDaMensagem): N
   const codigo = conviteNoTexto(m.texto);
   if (codigo) return cartaoDeConvite(codigo, nucleo, { aoEntrar });
   const href = linkParaPrevia(m.texto);
-  return href !== null && vagaDaPrevia(href, nucleo.pedir, crescer);
+  return href !== null && vagaDaPrevia(href, nucleo, crescer);
 }
 
 /** Um pedaço do corpo de uma mensagem, ou nada quando ela não o tem. */
@@ -141,7 +141,7 @@ const PARTES: readonly Parte[] = [
   (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
   doLink,
   (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
-  (m, { nucleo }) => renderAnexo(m, nucleo.plataforma),
+  (m, { nucleo }) => renderAnexo(m, nucleo),
   (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
 ];
 

@@ -23,6 +23,9 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
   let ultimoTopo = 0;
   let desceuEm = 0;
 
+  /** O que falta à rolagem, que só para em pixels inteiros: somado a cada cartão que chega, tiraria a pessoa do lugar. */
+  let resto = 0;
+
   const rolarPara = (topo: number) => chat.scrollTo({ top: topo, behavior: 'instant' });
 
   function descer(anima = false): void {
@@ -46,7 +49,10 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
     const antes = topo();
     mudar();
     const depois = topo();
-    if (antes !== undefined && depois !== undefined) rolarPara(chat.scrollTop + depois - antes);
+    if (antes === undefined || depois === undefined) return;
+    const certo = chat.scrollTop + depois - antes + resto;
+    rolarPara(certo);
+    resto = (certo - chat.scrollTop) % 1;
   }
 
   /** A primeira mensagem que começa dentro da tela. */

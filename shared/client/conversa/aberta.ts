@@ -82,6 +82,12 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     caixa.focar();
   }
 
+  /** O canal aberto sumiu. O texto que ia para ele espera sem o foco: um Enter a caminho o publicaria em outro. */
+  function herdarTexto(de: string | null): void {
+    if (de && canal.herdar(de)) caixa.entrada.blur();
+    else caixa.focar();
+  }
+
   /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
   function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa, canalDoCache: string | null): void {
     const aberto = estado.canalAtual;
@@ -89,6 +95,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     else {
       canal.deixar();
       canal.abrir(detalhe.canalPadrao, { detalhe });
+      herdarTexto(aberto);
     }
     if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
     // Outro canal que a própria pessoa abriu já pediu o trecho dele.
@@ -178,6 +185,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const { detalhe } = estado;
     if (!detalhe || !daParaEntrar(detalhe.canais, canalId)) return;
     const { id: salaId } = detalhe.sala;
+    const antes = estado.canalAtual;
     canal.deixar();
     if (salaId !== estado.pedida) {
       // A pessoa desistiu da sala que ainda vinha.
@@ -188,7 +196,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const guardado = cache.canal(salaId, canalId);
     if (guardado) canal.mostrar(guardado);
     else lista.esqueleto();
-    caixa.focar();
+    herdarTexto(daParaEntrar(detalhe.canais, antes) ? null : antes);
     await canal.carregar(canalId, { comparar: guardado !== null });
   }
 

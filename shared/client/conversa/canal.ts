@@ -58,6 +58,7 @@ export function criarCanalAberto(
       pagina.mudar({ ...junto, canalAtual: canalId });
       if (canalId) rascunhos.abrir(canalId);
     },
+    herdar: rascunhos.herdar,
     /** O que está na tela conta como lido, e o que a pessoa escrevia espera por ela. */
     deixar(): void {
       const [salaId, canalId] = [salaAtual(), canalAtual()];

@@ -28,6 +28,13 @@ export function criarRascunhos(entrada: HTMLTextAreaElement, canalAtual: () => s
       guardados.delete(canalId);
       devolver(canalId, texto);
     },
+    /** O canal de antes sumiu: o que se escrevia para ele passa ao aberto. Falso quando não havia nada. */
+    herdar(de: string): boolean {
+      const texto = guardados.get(de) ?? '';
+      guardados.delete(de);
+      devolver(canalAtual() ?? '', texto);
+      return texto !== '';
+    },
     /** Um texto que não foi volta para a caixa do canal dele, antes do que foi escrito depois. */
     devolver,
   };

@@ -1,5 +1,6 @@
 import { comEsqueleto, verMidia } from '../anexos/mostrar.ts';
 import { el } from '../dom.ts';
+import type { Tentar } from '../nucleo/nucleo.ts';
 import type { Previa } from '../protocolo/registros.ts';
 
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
@@ -13,12 +14,15 @@ function imagemDeFora(endereco: string, classe: string | null, semImagem: () => 
 }
 
 /** O cartão de um link. Tudo nele veio de outro site, e entra como texto. */
-export function cartaoPrevia(previa: Previa, crescer: (fazer: () => void) => void): HTMLElement {
+export function cartaoPrevia(
+  previa: Previa,
+  { crescer, tentar }: { crescer: (fazer: () => void) => void; tentar: Tentar },
+): HTMLElement {
   const { tipo, url, imagem, grande, cor, site, autor, titulo, descricao } = previa;
   if (tipo === 'imagem' && imagem) {
     const abrir = (evento: MouseEvent) => {
       evento.preventDefault();
-      verMidia(imagem, 'image/', '', null, { externo: url });
+      tentar(verMidia(imagem, 'image/', '', null, { externo: url }));
     };
     const link = el('a', { class: 'previa-so-imagem', href: url, ...FORA, onclick: abrir });
     link.append(comEsqueleto(imagemDeFora(imagem, 'anexo-imagem', () => crescer(() => link.remove()))));

@@ -1,6 +1,7 @@
 import { ErroApi } from '../api.ts';
 import { partesComLinks } from '../chat/links.ts';
 import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Pedir } from '../protocolo/pedir.ts';
 import type { Previa } from '../protocolo/registros.ts';
 import { cartaoPrevia } from './cartao.ts';
@@ -45,10 +46,14 @@ export function buscarPrevia(href: string, pedir: Pedir): Promise<Previa | null>
  * O lugar do cartão: já pintado se o link é conhecido, para um redesenho não piscar. O que muda nele depois passa por
  * `crescer`, e quem lê a conversa não sai do lugar.
  */
-export function vagaDaPrevia(href: string, pedir: Pedir, crescer: (fazer: () => void) => void): HTMLElement {
+export function vagaDaPrevia(
+  href: string,
+  { pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>,
+  crescer: (fazer: () => void) => void,
+): HTMLElement {
   const vaga = el('div', { class: 'previa-vaga' });
   const pintar = (previa: Previa | null) => {
-    if (previa) vaga.append(cartaoPrevia(previa, crescer));
+    if (previa) vaga.append(cartaoPrevia(previa, { crescer, tentar }));
     else vaga.remove();
   };
   const pronta = prontas.get(href);
