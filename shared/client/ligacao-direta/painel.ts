@@ -93,5 +93,5 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, selo }: Opcoes
   const rotulos = (desligado: boolean, oQue: string, [ligadoSvg, desligadoSvg]: [string, string]) =>
     [`${desligado ? 'Ativar' : 'Desativar'} ${oQue}`, desligado ? desligadoSvg : ligadoSvg, desligado] as const;
 
-  pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'eu'], desenhar);
+  pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'assistindo', 'eu'], desenhar);
 }

@@ -54,8 +54,9 @@ export function ligarPagina(plataforma: Plataforma): void {
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
   const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
-  ligarPalco(nucleo, { voz, transmissao });
-  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  const palco = ligarPalco(nucleo, { voz, transmissao });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom, selo: palco.seloDaLigacao });
+  nucleo.casca.cabecalho.append(transmissao.botaoDaConversa);
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);

@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
+import type { ParticipanteNaLista, Transmissao } from '../protocolo/registros.ts';
 import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
@@ -200,6 +200,14 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   return {
     assistir,
+    /** Numa ligação a tela da outra pessoa já se abriu: o selo é para quem a fechou. */
+    seloDaLigacao: (pessoa: ParticipanteNaLista): HTMLElement | null => {
+      const minha = pessoa.usuarioId === pagina.euId();
+      const vendo = estado.transmissoes.some(
+        ({ id, tipo, usuarioId }) => tipo === 'tela' && usuarioId === pessoa.usuarioId && mural.assistindo(id),
+      );
+      return minha || vendo ? null : selos.aoVivo(pessoa, false);
+    },
     /** Assiste pelo id a uma transmissão da sala aberta. */
     async abrirTransmissao(streamId: string): Promise<void> {
       const escolhida = estado.transmissoes.find(({ id }) => id === streamId);

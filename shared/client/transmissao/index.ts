@@ -26,7 +26,7 @@ interface Vizinhos {
 
 /** A tela e a câmera que esta pessoa transmite, e os botões que as ligam e desligam. */
 export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
-  const { pagina, ligacao, casca, aviso, tentar } = nucleo;
+  const { pagina, ligacao, aviso, tentar } = nucleo;
   const { estado, mudar, salaAtual } = pagina;
   const podeCompartilhar = typeof navigator.mediaDevices?.getDisplayMedia === 'function';
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
@@ -189,7 +189,8 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   };
   voz.acrescentarBotoes((onde) => Object.values(botoes[onde]));
   const rotulo = el('span', { class: 'rotulo' });
-  const naConversa = el(
+  /** Numa conversa direta, ao lado de ligar. */
+  const botaoDaConversa = el(
     'button',
     {
       type: 'button',
@@ -202,7 +203,6 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     icone(ICONES.tela),
     rotulo,
   );
-  casca.cabecalho.append(naConversa);
 
   function pintarBotoes(): void {
     const noAr = estado.minhaTransmissao !== null;
@@ -219,9 +219,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
       camera.ariaLabel = camera.title;
     }
     rotulo.textContent = noAr ? 'Parar' : 'Transmitir tela';
-    naConversa.classList.toggle('perigo', noAr);
-    naConversa.title = noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela';
-    naConversa.ariaLabel = naConversa.title;
+    botaoDaConversa.classList.toggle('perigo', noAr);
+    botaoDaConversa.title = noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela';
+    botaoDaConversa.ariaLabel = botaoDaConversa.title;
   }
   pintarBotoes();
   pagina.observar(['minhaTransmissao', 'minhaCamera'], pintarBotoes);
@@ -232,6 +232,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
 
   return {
+    botaoDaConversa,
     podeCompartilhar,
     abrirSeletorDeTela,
     parar,
