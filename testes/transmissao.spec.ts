@@ -1,5 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
+import { pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { assistirA, compartilharTela, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
@@ -97,4 +98,37 @@ test('câmeras abrem sozinhas no canal, e uma fechada não volta', { tag: '@temp
   await expect(ana.getByText('Câmera desligada.')).toBeVisible();
   await expect(propria).toHaveCount(0);
   await expect(dela).toHaveCount(0);
+});
+
+test('numa ligação a tela da outra pessoa abre sozinha, uma vez só', { tag: '@tempo-real' }, async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  const [deAna, deBia] = await Promise.all(
+    [ana, bia].map(async (page) => {
+      const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
+      return usuario.id;
+    }),
+  );
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: deBia });
+  await pedirComo(bia, 'POST', `/amigos/${deAna}/aceitar`);
+  const { dm } = await pedirComo<{ dm: { salaId: string } }>(ana, 'POST', '/dms', { usuarioId: deBia });
+  for (const page of [ana, bia]) await page.goto(`${servidor.url}/app?dm=${dm.salaId}`);
+
+  // Transmitir já entra na ligação.
+  await ana.getByRole('button', { name: 'Transmitir tela' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  await expect(ana.getByRole('button', { name: 'Parar de compartilhar a tela' }).first()).toBeVisible();
+  await bia.getByRole('button', { name: 'Entrar na chamada' }).click();
+  await seVeNitida(bia, 'Ana');
+
+  const janela = bia.locator('.mural-item');
+  await janela.hover();
+  await janela.getByRole('button', { name: 'Parar de assistir' }).click();
+  await expect(janela).toHaveCount(0);
+  const selo = bia.getByRole('region', { name: 'Chamada com Ana' }).locator('.selo-live');
+  await expect(selo).toBeVisible();
+  await selo.click();
+  await seVeNitida(bia, 'Ana');
+  await expect(selo).toHaveCount(0);
 });
