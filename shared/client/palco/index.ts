@@ -77,7 +77,8 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   const minha = criarMinhaTela(nucleo, transmissao);
   const altura = criarDivisor([grade, minha.video], () => {
     if (palco.classList.contains('aberto')) return grade;
-    return minha.aVista() ? minha.video : null;
+    // Pausada, a prévia guarda o lugar dela.
+    return minha.painel.hidden ? null : minha.video;
   });
   const faixa = criarFaixa(nucleo, assistir);
   casca.cena.append(palco, minha.painel);
@@ -104,7 +105,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
     compartilhar.botao.hidden = !transmissao.podeCompartilhar || estado.minhaTransmissao !== null;
     minha.desenhar();
-    altura.divisor.hidden = !aberto && !minha.aVista();
+    altura.divisor.hidden = !aberto && minha.painel.hidden;
     if (!palco.classList.contains('expandido')) altura.aplicar();
   }
 
