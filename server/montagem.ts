@@ -3,25 +3,30 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Doacoes } from '../shared/doacoes/index.ts';
+import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Loja } from '../shared/loja/index.ts';
 import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
@@ -33,7 +38,12 @@ import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+export function montar(
+  config: Configuracao,
+  log: Log,
+  encerrando: () => boolean,
+  { buscar }: { buscar?: Buscar } = {},
+) {
   const db = abrir(config.dbPath);
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
@@ -51,7 +61,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const anexos = new Anexos(db, pasta('anexos'));
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
-  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
+  const sons = new Sons(db, pasta('sons'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, sons, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
     pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
@@ -59,6 +70,14 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
+  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { log });
+  const eventos = new Eventos(db);
+  const { accessToken, url } = config.mercadoPago;
+  // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
+  const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
+  const mercadoPago = accessToken ? new MercadoPago({ accessToken, url, urlNotificacao }) : null;
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -85,16 +104,36 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    sons,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    config,
+    log,
+  };
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
-  const { router } = montarRotas({
+  const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
+    capas: new Capas({ buscar }),
+    steam,
     push,
     exclusoes,
+    doacoes,
+    mercadoPago,
+    loja,
+    eventos,
     comunidade,
     feedbacks,
     correio,
@@ -110,6 +149,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const conferencia = { log, falha: 'conferência de doações falhou', campo: 'erro' } as const;
   const relogios = [
     ...tempoReal.relogios,
     aCada(60_000, () => estatisticas.amostrar(), amostra),
@@ -117,6 +157,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
+    ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
@@ -138,6 +179,11 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     feedbacks,
     correio,
     push,
+    doacoes,
+    mercadoPago,
+    sincronizarDoacoes,
+    loja,
+    eventos,
     estatisticas,
     tempoReal,
     passagem,

@@ -1,6 +1,7 @@
 import type { Router } from 'express';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
+import { ligarAtividades } from './atividades.ts';
 import { ligarAuth } from './auth.ts';
 import { ligarCanais } from './canais.ts';
 import { ligarCargos } from './cargos.ts';
@@ -8,10 +9,13 @@ import { ligarComunidade } from './comunidade.ts';
 import { ligarConta } from './conta.ts';
 import { criarContexto } from './contexto.ts';
 import { ligarConvites } from './convites.ts';
+import { ligarDoacoes } from './doacoes.ts';
+import { ligarEventos } from './eventos.ts';
 import { ligarFeedbacks } from './feedbacks.ts';
 import { ligarFigurinhas } from './figurinhas.ts';
 import { ligarFotosDePost } from './fotos-de-post.ts';
 import { ligarImagens } from './imagens.ts';
+import { ligarLoja } from './loja.ts';
 import { ligarMensagens } from './mensagens.ts';
 import { ligarModeracao } from './moderacao.ts';
 import { ligarMusica } from './musica.ts';
@@ -22,6 +26,8 @@ import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
+import { ligarSons } from './sons.ts';
+import { ligarSteam } from './steam.ts';
 
 export { COOKIE } from './sessao.ts';
 
@@ -42,8 +48,13 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarImagens,
     ligarMusica,
     ligarFigurinhas,
+    ligarSons,
     ligarPrevias,
+    ligarAtividades,
+    ligarSteam,
     ligarPush,
+    ligarLoja,
+    ligarEventos,
     ligarComunidade,
     ligarFotosDePost,
     ligarModeracao,
@@ -51,7 +62,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFeedbacks,
   ];
   for (const ligar of familias) ligar(contexto);
+  const { sincronizarDoacoes } = ligarDoacoes(contexto);
 
   const router: Router = contexto.quadro.router;
-  return { router, tokenDaRequisicao, COOKIE };
+  return { router, tokenDaRequisicao, COOKIE, sincronizarDoacoes };
 }

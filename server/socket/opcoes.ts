@@ -1,14 +1,16 @@
 import type { Server } from 'socket.io';
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Atividades } from '../../shared/atividades/index.ts';
+import type { Atividades, Steam } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
+import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
 
@@ -20,10 +22,13 @@ export interface OpcoesDoTempoReal {
   cargos: Cargos;
   amigos: Amigos;
   anexos: Anexos;
+  sons: Sons;
   voz: Voz;
   transmissoes: Transmissoes;
   push: Push;
   atividades: Atividades;
+  steam: Steam;
+  eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
   config: Configuracao;

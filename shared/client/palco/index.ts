@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ParticipanteNaLista, Transmissao } from '../protocolo/registros.ts';
+import type { Transmissao } from '../protocolo/registros.ts';
 import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
@@ -90,6 +90,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     getRtcConfig: voz.obterIce,
     nomeDe: (usuarioId) => estado.detalhe?.membros.find(({ id }) => id === usuarioId)?.usuario ?? 'alguém',
     aviso,
+    porSaida(video) {
+      const { volume } = video;
+      voz.aplicarSaida(video, volume);
+      // O volume de cada janela é só o da régua dela.
+      video.volume = volume;
+    },
     aoSair: sons.saiDaTransmissao,
     onMudou: () => pagina.mudar({ assistindo: new Set(mural.ids()) }),
   });
@@ -154,6 +160,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     else if (!resposta.jaAberta) sons.entreiParaAssistir();
   }
 
+  voz.aoMudarAjustes(mural.acertarSaida);
   const selos = criarSelos(pagina, assistir);
   voz.selos.push(selos.aoVivo, selos.camera);
 
@@ -201,14 +208,6 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   return {
     assistir,
-    /** Numa ligação a tela da outra pessoa já se abriu: o selo é para quem a fechou. */
-    seloDaLigacao: (pessoa: ParticipanteNaLista): HTMLElement | null => {
-      const minha = pessoa.usuarioId === pagina.euId();
-      const vendo = estado.transmissoes.some(
-        ({ id, tipo, usuarioId }) => tipo === 'tela' && usuarioId === pessoa.usuarioId && mural.assistindo(id),
-      );
-      return minha || vendo ? null : selos.aoVivo(pessoa, false);
-    },
     /** Assiste pelo id a uma transmissão da sala aberta. */
     async abrirTransmissao(streamId: string): Promise<void> {
       const escolhida = estado.transmissoes.find(({ id }) => id === streamId);

@@ -26,7 +26,7 @@ interface Vizinhos {
 
 /** A tela e a câmera que esta pessoa transmite, e os botões que as ligam e desligam. */
 export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
-  const { pagina, ligacao, aviso, tentar } = nucleo;
+  const { pagina, ligacao, casca, aviso, tentar } = nucleo;
   const { estado, mudar, salaAtual } = pagina;
   const podeCompartilhar = typeof navigator.mediaDevices?.getDisplayMedia === 'function';
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
@@ -189,7 +189,6 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   };
   voz.acrescentarBotoes((onde) => Object.values(botoes[onde]));
   const rotulo = el('span', { class: 'rotulo' });
-  /** Numa conversa direta, ao lado de ligar. */
   const botaoDaConversa = el(
     'button',
     {
@@ -203,6 +202,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     icone(ICONES.tela),
     rotulo,
   );
+  casca.cabecalho.append(botaoDaConversa);
 
   function pintarBotoes(): void {
     const noAr = estado.minhaTransmissao !== null;
@@ -232,7 +232,6 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
 
   return {
-    botaoDaConversa,
     podeCompartilhar,
     abrirSeletorDeTela,
     parar,

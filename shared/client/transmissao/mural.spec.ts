@@ -27,6 +27,7 @@ const codigo = `
     nomeDe: (id) => nomes[id] ?? 'alguém',
     aviso: (texto) => avisos.push(texto),
     onMudou() {},
+    porSaida() {},
     aoSair: () => enviados.push('som'),
   });
   const tela = (id, campos) => ({ id, tipo: 'tela', usuarioId: 'a', canalId: 'c', fonte: 'Tela ' + id, ...campos });
