@@ -1,8 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { pedirComo } from './pessoas.ts';
+import { portaLivre } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
-import { assistirA, compartilharTela, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
+import { assistirA, compartilharTela, passou, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 180_000 });
@@ -66,6 +70,32 @@ test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@temp
   await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
   await expect(bia.locator('.mural-item')).toHaveCount(0);
   for (const linha of Object.values(linhas)) await linha.fechar();
+});
+
+test('uma versão nova do servidor não interrompe quem transmite nem quem assiste', { tag: '@tempo-real' }, async ({
+  browser,
+}) => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-troca-'));
+  const ambiente = { CADASTRO_BURST: '100', DB_PATH: join(pasta, 'q.db'), PORT: String(await portaLivre()) };
+  const velho = await subirServidor(ambiente);
+  const [ana, bia] = await abrirTurma(browser, velho.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await assistirA(bia, 'Ana');
+  await seVeNitida(bia, 'Ana');
+
+  velho.processo.kill('SIGTERM');
+  await velho.fim;
+  const novo = await subirServidor(ambiente);
+  await expect(bia.locator('#voz-sinal')).not.toHaveClass(/reconectando/, { timeout: 30_000 });
+  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible({ timeout: 30_000 });
+  await expect.poll(() => passou(bia, 'Ana'), { timeout: 30_000 }).toBe(true);
+  await seVeNitida(bia, 'Ana');
+  expect(novo.log()).not.toContain('[warn] sinalização bloqueada');
+  await Promise.all([velho.parar(), novo.parar()]);
+  rmSync(pasta, { recursive: true });
 });
 
 test('câmeras abrem sozinhas no canal, e uma fechada não volta', { tag: '@tempo-real' }, async ({ browser }) => {
