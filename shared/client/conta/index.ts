@@ -15,6 +15,8 @@ export interface RecursosDaConta {
   notificacoes: Notificacoes;
   niveis: Niveis;
   transmissao: TransmissaoDaPagina;
+  /** Para onde vai quem escolhe algo que é só de quem doou. */
+  doar: () => void;
 }
 
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */

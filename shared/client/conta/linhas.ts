@@ -12,10 +12,11 @@ const SO_DOADORES = '💜 Exclusivo para doadores';
 export function linhasDaConta(
   nucleo: Nucleo,
   eu: ContaPropria,
-  { notificacoes, niveis }: RecursosDaConta,
+  { notificacoes, niveis, doar }: RecursosDaConta,
 ): LinhaDaConta[][] {
   const { aviso, tentar } = nucleo;
-  const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
+  const escolherTema = async () =>
+    (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo, doar);
   const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
   const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
   const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
@@ -27,12 +28,12 @@ export function linhasDaConta(
     [
       { icone: 'editar', texto: 'Nome de usuário', detalhe: eu.usuario, aoClicar: trocarNome },
       { icone: 'editar', texto: 'Biografia', detalhe: eu.bio ? 'Editar' : 'Escrever', aoClicar: escreverBio },
-      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar') },
+      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar', doar) },
       {
         icone: 'capa',
         texto: 'Capa do perfil',
         selo: SO_DOADORES,
-        aoClicar: () => trocarImagemDaConta(nucleo, 'capa'),
+        aoClicar: () => trocarImagemDaConta(nucleo, 'capa', doar),
       },
       { icone: 'nivel', texto: 'Nível e fundos animados', aoClicar: niveis.abrirNivel },
       { icone: 'steam', texto: 'Steam', detalhe: eu.steamConta ? 'Conectada' : 'Conectar', aoClicar: conectarSteam },

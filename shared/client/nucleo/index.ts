@@ -3,13 +3,17 @@ import { ligarAparencia } from '../aparencia/index.ts';
 import { textoDaFalha } from '../api.ts';
 import { ligarCanais } from '../canais/index.ts';
 import { ligarColunas } from '../colunas.ts';
+import { ligarComunidade } from '../comunidade/index.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarDoacoes } from '../doacoes/index.ts';
+import { ligarFeedback } from '../feedback/index.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNiveis } from '../niveis/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { ligarNovidades } from '../novidades/index.ts';
 import { ligarPalco } from '../palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
@@ -68,7 +72,11 @@ export function ligarPagina(plataforma: Plataforma): void {
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
-  ligarConta(nucleo, { notificacoes, niveis, transmissao });
+  const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
+  const novidades = ligarNovidades(nucleo);
+  ligarFeedback(nucleo);
+  const doacoes = ligarDoacoes(nucleo);
+  ligarConta(nucleo, { notificacoes, niveis, transmissao, doar: doacoes.abrir });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -90,8 +98,13 @@ export function ligarPagina(plataforma: Plataforma): void {
       return;
     }
     await salas;
+    comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
+    const post = plataforma.pedidoInicial('post') ?? '';
+    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
+    else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
+    else await novidades.abrirSeNova();
     notificacoes.iniciar();
   }
   insistir(() =>
