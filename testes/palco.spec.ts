@@ -10,6 +10,10 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100' });
 });
 test.afterAll(() => servidor.parar());
+// Uma página esquecida continuaria a codificar imagem durante os outros testes.
+test.afterEach(async ({ browser }) => {
+  await Promise.all(browser.contexts().map((contexto) => contexto.close()));
+});
 
 const altura = async (elemento: Locator) => Math.round((await elemento.boundingBox())?.height ?? 0);
 

@@ -16,6 +16,10 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100' });
 });
 test.afterAll(() => servidor.parar());
+// Uma página esquecida continuaria a codificar imagem durante os outros testes.
+test.afterEach(async ({ browser }) => {
+  await Promise.all(browser.contexts().map((contexto) => contexto.close()));
+});
 
 test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para os dois', {
   tag: '@tempo-real',
