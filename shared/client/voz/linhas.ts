@@ -7,7 +7,7 @@ import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 /** O que outro recurso mostra na linha de alguém. */
-export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => Node | null;
+export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => HTMLElement | null;
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
