@@ -118,7 +118,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     desenhar,
     /** A lista de um canal, para entrar embaixo dele. */
     de(canalId: string): HTMLElement {
-      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista' });
+      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista', 'data-canal-de-voz': canalId });
       listas.set(canalId, lista);
       desenharLista(canalId, lista);
       return lista;
