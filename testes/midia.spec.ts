@@ -76,9 +76,11 @@ test('um arquivo vai escolhido, colado ou solto, espera pela mensagem na sala de
   await expect.poll(() => imagem.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(800);
 
   // Sem rede para buscar o visor, a página diz; depois ele vem, e a imagem se vê inteira.
-  await bia.route('**/visor-*.js', (rota) => rota.abort(), { times: 1 });
+  await bia.route('**/visor-*.js', (rota) => rota.abort());
+  await bia.reload();
   await imagem.click();
   await expect(bia.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
+  await bia.unroute('**/visor-*.js');
   await imagem.click();
   await expect(bia.locator('.visor')).toBeVisible();
   await bia.keyboard.press('Escape');
@@ -155,6 +157,16 @@ test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {
   await expect(ana.getByText('Mensagem encaminhada.')).toBeVisible();
   await bia.getByRole('button', { name: /^geral/ }).click();
   await expect(bia.locator('.msg', { hasText: 'resumo' })).toContainText('Encaminhada');
+});
+
+test('sem rede, ainda abre o que nunca se abriu', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Longe');
+  const veio = () => ana.evaluate("performance.getEntriesByType('resource').some(({ name }) => /criar-/.test(name))");
+  await expect.poll(veio, { timeout: 30_000 }).toBe(true);
+  await ana.context().setOffline(true);
+  await escolherNoMais(ana, 'Criar enquete');
+  await expect(ana.getByLabel('Pergunta')).toBeFocused();
 });
 
 test('procurar acha com acentos ou sem, e leva até a mensagem; as fixadas também', async ({ browser }) => {

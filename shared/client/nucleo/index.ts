@@ -15,6 +15,7 @@ import { ligarSalas } from '../salas/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
 import { ligarVoz } from '../voz/index.ts';
+import { trazerDeAntemao } from './de-antemao.ts';
 import { insistir } from './insistir.ts';
 import { criarNucleo } from './nucleo.ts';
 import type { Plataforma } from './plataforma.ts';
@@ -76,6 +77,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     notificacoes.iniciar();
+    trazerDeAntemao();
   }
   insistir(() =>
     iniciar().catch((erro) => {
