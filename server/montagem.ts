@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Atividades } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -57,6 +58,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     contato: config.publicUrl || config.pushContato,
     log,
   });
+  const atividades = new Atividades(db);
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -83,7 +85,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, config, log };
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
   const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router } = montarRotas({
@@ -113,6 +115,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     aCada(60_000, () => estatisticas.amostrar(), amostra),
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });

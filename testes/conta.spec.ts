@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala } from './pessoas.ts';
+import { abrirPessoa, criarSala, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 let servidor: ServidorDeTeste;
@@ -183,4 +183,76 @@ test('permitir notificações inscreve o navegador, e sair da conta o desinscrev
   await page.getByRole('button', { name: 'Sair', exact: true }).click();
   await expect(page.getByRole('link', { name: 'Criar conta' })).toBeVisible();
   expect(respostas).toEqual(['POST 201', 'DELETE 200']);
+});
+
+test('uma conta antiga só segue com os dados cadastrais, ou se exclui', async ({ browser }) => {
+  const page = await abrir(browser, 'Elis', '/termos');
+  servidor.gravar("UPDATE usuarios SET nome_completo = NULL, termos_aceitos_em = NULL WHERE usuario = 'Elis'");
+  await page.goto(`${servidor.url}/app`);
+  const dialogo = page.getByRole('dialog', { name: 'Atualize seus dados cadastrais' });
+  const salvar = dialogo.getByRole('button', { name: 'Salvar e continuar' });
+  const recusa = dialogo.getByRole('alert');
+  await dialogo.getByRole('button', { name: 'Prefiro excluir minha conta' }).click();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await page.keyboard.press('Escape');
+  await page.mouse.click(5, 5);
+
+  await dialogo.getByLabel('Nome completo').fill('elis regina DA costa');
+  await salvar.click();
+  await expect(recusa).toHaveText(/^Para usar o Quorbel, é preciso aceitar/);
+  await dialogo.getByRole('checkbox').check();
+  await dialogo.getByLabel('Data de nascimento').fill(`${new Date().getFullYear() - 17}-01-01`);
+  await salvar.click();
+  await expect(recusa).toHaveText('O Quorbel é só para maiores de 18 anos.');
+  await expect(dialogo.getByLabel('Data de nascimento')).toBeFocused();
+  await dialogo.getByLabel('Data de nascimento').fill('1990-01-01');
+  await salvar.dblclick();
+  await abrirMenu(page, 'Privacidade e dados');
+  await expect(page.getByLabel('Nome completo')).toHaveValue('Elis Regina da Costa');
+});
+
+test('a pessoa leva os seus dados, esconde o que joga e exclui a conta em todas as abas', async ({ browser }) => {
+  const page = await abrir(browser, 'Fabi');
+  const outraAba = await page.context().newPage();
+  await outraAba.goto(`${servidor.url}/app`);
+  await expect(outraAba.locator('#eu-nome')).toHaveText('Fabi');
+  await abrirMenu(page, 'Privacidade e dados');
+
+  const baixando = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Baixar meus dados' }).click();
+  const arquivo = await baixando;
+  expect(arquivo.suggestedFilename()).toBe('quorbel-meus-dados.json');
+  const dados = JSON.parse(readFileSync(await arquivo.path(), 'utf8'));
+  expect(dados.conta).toMatchObject({ usuario: 'Fabi', nomeCompleto: 'Fabi Lima' });
+  await expect(page.getByText('Seus dados foram baixados (quorbel-meus-dados.json).')).toBeVisible();
+
+  const mostrar = page.getByRole('switch', { name: /^Mostrar atividades recentes/ });
+  await page.route('**/api/conta/atividade', (rota) => rota.abort(), { times: 1 });
+  await mostrar.click();
+  await expect(page.getByText('Não consegui falar com o servidor.')).toBeVisible();
+  await expect(mostrar).toBeChecked();
+  await mostrar.click();
+  await expect(page.getByText('Atividades recentes escondidas e apagadas.')).toBeVisible();
+  await page.getByLabel('Nome completo').fill('Fabi');
+  await page.getByRole('button', { name: 'Salvar dados' }).click();
+  await expect(page.getByRole('alert')).toHaveText('Informe nome e sobrenome.');
+  await page.getByLabel('Nome completo').fill('fabiana lima');
+  await page.getByRole('button', { name: 'Salvar dados' }).click();
+  await expect(page.getByText('Dados atualizados.')).toBeVisible();
+  await page.getByRole('button', { name: 'Fechar' }).click();
+  await abrirMenu(page, 'Privacidade e dados');
+  await expect(mostrar).not.toBeChecked();
+  await expect(page.getByLabel('Nome completo')).toHaveValue('Fabiana Lima');
+
+  await page.getByRole('button', { name: 'Excluir minha conta' }).click();
+  const excluir = page.getByRole('dialog', { name: 'Excluir minha conta?' });
+  await excluir.getByLabel('Confirme com a sua senha').fill('outra');
+  await page.keyboard.press('Enter');
+  await expect(excluir.getByRole('alert')).toHaveText('Senha incorreta.');
+  await page.keyboard.type(SENHA);
+  await excluir.getByRole('button', { name: 'Excluir para sempre' }).click();
+  for (const aba of [page, outraAba]) await aba.waitForURL(`${servidor.url}/`);
+  await page.goto(`${servidor.url}/app`);
+  await page.waitForURL('**/entrar?*');
 });

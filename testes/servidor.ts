@@ -2,6 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Valor } from '../shared/db/banco.ts';
+import { abrir } from '../shared/db/index.ts';
 
 const RAIZ = join(import.meta.dirname, '..');
 
@@ -10,6 +12,8 @@ export interface ServidorDeTeste {
   porta: number;
   /** O que o servidor escreveu até agora. */
   log(): string;
+  /** Muda por fora o que nenhuma tela muda: quem já doou, uma conta antiga. */
+  gravar(sql: string, ...valores: Valor[]): void;
   processo: ChildProcess;
   /** Espera o processo terminar e diz com que status. */
   fim: Promise<number | null>;
@@ -22,6 +26,7 @@ export async function subirServidor(ambiente: Record<string, string> = {}): Prom
   const processo = spawn(process.execPath, ['--enable-source-maps', join(RAIZ, 'dist', 'server.js')], {
     env: { PATH: process.env.PATH, TZ: 'UTC', PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db'), ...ambiente },
   });
+  const dbPath = ambiente.DB_PATH ?? join(pasta, 'q.db');
   let escrito = '';
   const fim = new Promise<number | null>((pronto) => processo.once('exit', pronto));
   const porta = await new Promise<number>((pronto, falhar) => {
@@ -38,6 +43,11 @@ export async function subirServidor(ambiente: Record<string, string> = {}): Prom
     url: `http://127.0.0.1:${porta}`,
     porta,
     log: () => escrito,
+    gravar(sql, ...valores) {
+      const db = abrir(dbPath);
+      db.prepare(sql).run(...valores);
+      db.close();
+    },
     processo,
     fim,
     async parar() {

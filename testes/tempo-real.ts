@@ -9,6 +9,7 @@ import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Atividades } from '../shared/atividades/index.ts';
 import type {
   Anuncios,
   NomeDeAnuncio,
@@ -120,7 +121,8 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
 
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push };
+  const atividades = new Atividades(db, { now: agora });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades };
 
   const http = createServer();
   const io = criarTempoReal(http, config);

@@ -16,7 +16,10 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
   {
     em = {},
     antesDeAbrir,
-  }: { em?: Partial<Record<Nome, string>>; antesDeAbrir?: (paginas: readonly Page[]) => Promise<unknown> } = {},
+  }: {
+    em?: Partial<Record<Nome, string>>;
+    antesDeAbrir?: (paginas: { [I in keyof Nomes]: Page }) => Promise<unknown>;
+  } = {},
 ): Promise<{ [I in keyof Nomes]: Page }> {
   const paginas = await Promise.all(
     nomes.map(async (nome) => {
@@ -51,7 +54,7 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
   const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Turma' });
   const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
   await Promise.all(outras.map((outra) => pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`)));
-  await antesDeAbrir?.(paginas);
+  await antesDeAbrir?.(paginas as { [I in keyof Nomes]: Page });
   await Promise.all(paginas.map((page) => page.goto(new URL(`app?sala=${sala.id}`, page.url()).href)));
   return paginas as { [I in keyof Nomes]: Page };
 }

@@ -12,7 +12,8 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, comunidade, exclusoes, quadro, limites, ganchos, config, log, publico } = contexto;
+  const { contas, salas, amigos, comunidade, atividades, exclusoes, quadro, limites, ganchos, config, log, publico } =
+    contexto;
   const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
@@ -24,6 +25,12 @@ export function ligarConta(contexto: Contexto): void {
     }
     const atualizada = contas.atualizarCadastro(conta.id, conferidos);
     return { usuario: publico(atualizada ?? conta) };
+  });
+
+  daConta.post('/conta/atividade', ({ conta, dados: { visivel } }) => {
+    atividades.definirVisivel(conta.id, visivel);
+    log('info', 'atividades recentes', { usuario: conta.usuario, visivel });
+    return { usuario: publico(contas.buscarUsuario(conta.id) ?? conta) };
   });
 
   function* mensagensDe(usuarioId: string) {
@@ -46,7 +53,7 @@ export function ligarConta(contexto: Contexto): void {
     },
     salas: salas.listarDoUsuario(conta.id).map(({ id, nome, papel }) => ({ id, nome, tipo: 'sala', papel })),
     amizades: amigos.listar(conta.id),
-    atividadesRecentes: [],
+    atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
     doacoes: [],
     comunidade: comunidade.dadosDe(conta.id),

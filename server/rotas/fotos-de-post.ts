@@ -7,40 +7,42 @@ import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/
 import type { Contexto } from './contexto.ts';
 import { type Resposta, responder } from './resposta.ts';
 
-/** As fotos das publicações, de qualquer tamanho: a do mural põe a publicação no ar, a original vem depois, uma vez. */
+const SEM_PUBLICACAO = 'Publicação não encontrada.';
+
+/** A foto do mural põe a publicação no ar; a original vem depois, uma vez. */
+const FOTOS = [
+  { foto: 'foto', esperando: 'esperandoFoto', anexar: 'anexarFoto' },
+  { foto: 'original', esperando: 'esperandoOriginal', anexar: 'anexarOriginal' },
+] as const;
+
+/** As fotos das publicações, de qualquer tamanho. */
 export function ligarFotosDePost(contexto: Contexto): void {
   const { comunidade, midia, quadro, log, enviosEmPartes, entregarMidia } = contexto;
   const { daConta } = quadro;
-  const semPublicacao = 'Publicação não encontrada.';
   const cabe = (bytes: number) => midia.pasta.cabe(bytes);
 
-  function ligar(
-    foto: 'foto' | 'original',
-    espera: typeof comunidade.esperandoFoto,
-    anexar: typeof comunidade.anexarFoto,
-  ): void {
-    function adotar(req: Request, postId: number, usuarioId: string, temporario: string) {
-      return responder(midia.guardarFotoDePost(temporario, req.get('content-type')), 400, ({ caminho }) => {
-        const anexada = anexar(postId, usuarioId, caminho);
+  for (const { foto, esperando, anexar } of FOTOS) {
+    const adotar = (req: Request, postId: number, usuarioId: string, temporario: string) =>
+      responder(midia.guardarFotoDePost(temporario, req.get('content-type')), 400, ({ caminho }) => {
+        const anexada = comunidade[anexar](postId, usuarioId, caminho);
         if (!anexada.ok) midia.remover(caminho);
         return responder(anexada, 404, ({ post }) => ({ post }));
       });
-    }
 
     async function receber(req: Request, res: Response, postId: number, usuarioId: string) {
-      if (!espera(postId, usuarioId)) return recusarNoMeio(req, res, 404, semPublicacao);
+      if (!comunidade[esperando](postId, usuarioId)) return recusarNoMeio(req, res, 404, SEM_PUBLICACAO);
       if (!cabe(Number(req.get('content-length') ?? 0))) return recusarNoMeio(req, res, 507, DISCO_CHEIO);
       const caminho = midia.temporario();
-      let recusa = '';
+      let recusa: string | null = null;
       const confere = () => {
-        recusa = midia.recusaDoComeco(caminho, req.get('content-type')) ?? '';
-        return recusa === '';
+        recusa = midia.recusaDoComeco(caminho, req.get('content-type'));
+        return recusa === null;
       };
       try {
         const fim = await receberInteiro(req, { caminho, cabe, confere });
         if (fim === 'inteiro') return adotar(req, postId, usuarioId, caminho);
-        if (fim === 'recusado') return recusarNoMeio(req, res, 400, recusa);
-        return fim === 'disco cheio' ? recusarNoMeio(req, res, 507, DISCO_CHEIO) : undefined;
+        if (fim === 'disco cheio') return recusarNoMeio(req, res, 507, DISCO_CHEIO);
+        return recusa === null ? undefined : recusarNoMeio(req, res, 400, recusa);
       } catch (erro) {
         log('error', 'falha ao gravar foto', { err: mensagemDe(erro) });
         return recusarNoMeio(req, res, 400, 'Não consegui receber a imagem.');
@@ -54,27 +56,16 @@ export function ligarFotosDePost(contexto: Contexto): void {
       const postId = linhaExigida(de.id);
       const parte = await lerCorpo(req, res, PARTE_MAX);
       const recebido = enviosEmPartes.receber(req, conta.id, parte, {
-        chave: `${foto}:${postId}`,
+        chave: `${anexar}:${postId}`,
         temporario: () => midia.temporario(),
         cabe,
-        recusa: espera(postId, conta.id) ? null : semPublicacao,
+        recusa: comunidade[esperando](postId, conta.id) ? null : SEM_PUBLICACAO,
         confere: (temporario) => midia.recusaDoComeco(temporario, req.get('content-type')),
         concluir: (temporario) => adotar(req, postId, conta.id, temporario),
       });
       return recebido as Resposta | RespostaDaRota<'POST /comunidade/posts/:id/foto/partes'>;
     });
   }
-
-  ligar(
-    'foto',
-    (...quem) => comunidade.esperandoFoto(...quem),
-    (...dados) => comunidade.anexarFoto(...dados),
-  );
-  ligar(
-    'original',
-    (...quem) => comunidade.esperandoOriginal(...quem),
-    (...dados) => comunidade.anexarOriginal(...dados),
-  );
 
   daConta.get('/comunidade/posts/:id/foto', ({ conta, de, dados, res }) => {
     const post = comunidade.post(linhaExigida(de.id), conta.id);

@@ -1,5 +1,6 @@
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
+import type { Atividades } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Comunidade } from '../../shared/comunidade/index.ts';
@@ -28,6 +29,7 @@ export interface OpcoesDasRotas {
   midia: Midia;
   figurinhas: Figurinhas;
   previas: Previas;
+  atividades: Atividades;
   push: Push;
   exclusoes: Exclusoes;
   comunidade: Comunidade;

@@ -155,6 +155,7 @@ export function criarApi(opcoes: OpcoesDaApi) {
 
     avatarUrl: (usuarioId: string) => `${raiz}/avatares/${id(usuarioId)}`,
     capaUrl: (usuarioId: string) => `${raiz}/capas/${id(usuarioId)}`,
+    dadosUrl: `${raiz}/conta/dados`,
     salaIconeUrl: (salaId: string) => `${raiz}/salas/${id(salaId)}/icone`,
   };
 }

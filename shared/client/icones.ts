@@ -49,6 +49,8 @@ const CORPOS = {
   camera: CAMERA,
   cameraDesligada: CAMERA + RISCO,
   olho: '<path d="M2.5 12c2-4 5.5-6.5 9.5-6.5s7.5 2.5 9.5 6.5c-2 4-5.5 6.5-9.5 6.5S4.5 16 2.5 12z"/><circle cx="12" cy="12" r="3"/>',
+  olhoFechado:
+    '<path d="M4 4l16 16M9.9 5.8A10 10 0 0 1 12 5.5c4 0 7.5 2.5 9.5 6.5a13 13 0 0 1-2.6 3.5M6.4 7.5A13 13 0 0 0 2.5 12c2 4 5.5 6.5 9.5 6.5a10 10 0 0 0 4.6-1.1M10 10a3 3 0 0 0 4 4"/>',
   reagir: '<circle cx="12" cy="12" r="8.5"/><path d="M8.5 14c.8 1.4 2 2.1 3.5 2.1s2.7-.7 3.5-2.1M9 9.7v.1M15 9.7v.1"/>',
   responder: '<path d="M9 6 4 11l5 5"/><path d="M4 11h9a6 6 0 0 1 6 6v1"/>',
   fixar: '<path d="M9 4h6l-1 6 3.5 3.5h-11L10 10zM12 13.5V20"/>',
@@ -62,6 +64,7 @@ const CORPOS = {
   inicio: '<path d="M4 11 12 4l8 7M6.5 9.5V20h11V9.5"/>',
   novo: '<path d="M12 5v14M5 12h14"/>',
   seta: '<path d="m7 10 5 5 5-5"/>',
+  deNovo: '<path d="M5 12a7 7 0 1 1 2.2 5.1M5 12V7M5 12h5"/>',
   canal: '<path d="M9.5 4.5 7.5 19.5M16.5 4.5l-2 15M4.5 9h15.5M4 15h15.5"/>',
   pasta: '<path d="M3.5 18.5v-13h6l2 2.5h9v10.5z"/>',
   enviar: '<path d="M4 12 20 4.5 16 20l-4.5-5.5z"/><path d="m11.5 14.5 4-5"/>',

@@ -25,7 +25,8 @@ export const suspensa = () => falha('Sua conta está suspensa da Comunidade por 
 
 /**
  * O começo de toda consulta feita em nome de alguém, que é o primeiro `?`. `sumidas` são as contas que ninguém vê:
- * suspensas, banidas ou já excluídas; `longe` junta a elas quem bloqueou a pessoa ou foi bloqueado por ela.
+ * suspensas, banidas ou já excluídas; `longe` junta a elas quem bloqueou a pessoa ou foi bloqueado por ela, e
+ * `escondidas`, os autores que ela não quis mais ver. `denunciadas` são as publicações que ela denunciou.
  */
 export const EM_NOME_DE = `WITH
   eu(id) AS (VALUES (?)),
@@ -37,7 +38,12 @@ export const EM_NOME_DE = `WITH
     SELECT id FROM sumidas
     UNION ALL SELECT para_id FROM amizades JOIN eu ON de_id = eu.id WHERE estado = 'bloqueado'
     UNION ALL SELECT de_id FROM amizades JOIN eu ON para_id = eu.id WHERE estado = 'bloqueado'
-  )`;
+  ),
+  escondidas(id) AS (
+    SELECT id FROM longe
+    UNION ALL SELECT autor_id FROM comunidade_ocultos JOIN eu ON usuario_id = eu.id
+  ),
+  denunciadas(id) AS (SELECT post_ref FROM post_denuncias JOIN eu ON denunciante_id = eu.id)`;
 
 /** Quem assina o que aparece na comunidade. */
 export function autorDe(linha: LinhaPublica): AutorDaComunidade {

@@ -457,6 +457,14 @@ test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre
   expect(dizer(comunidade.entrar('s', 'bia'), 'jaEra')).toBe('Você já participa de salas demais.');
 });
 
+test('apagar uma publicação, um comentário ou um feedback não lê o que é dos outros', () => {
+  const { db } = criar();
+  for (const tabela of ['posts', 'post_comentarios', 'feedbacks']) {
+    const passos = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN DELETE FROM ${tabela} WHERE id = 1`).all();
+    expect(passos.filter(({ detail }) => detail.startsWith('SCAN'))).toEqual([]);
+  }
+});
+
 test('uma página do mural e uma lista de comentários custam as mesmas consultas, por mais cheias que estejam', () => {
   const { consultas, comunidade, publicar, comentar, avancar } = criar('ana', 'bia', 'caio');
   const medir = (fazer: () => unknown) => {
@@ -467,7 +475,11 @@ test('uma página do mural e uma lista de comentários custam as mesmas consulta
   const post = publicar('ana');
   comunidade.reagir(post, 'bia', '👍');
   comunidade.reagirAoComentario(comentar(post, 'bia'), 'ana', '👍');
-  const custo = () => [medir(() => comunidade.mural('bia')), medir(() => comunidade.comentarios(post, 'bia'))];
+  comunidade.mural('bia');
+  const custo = () => {
+    comentar(post, 'ana');
+    return [medir(() => comunidade.mural('bia')), medir(() => comunidade.comentarios(post, 'bia'))];
+  };
   const vazio = custo();
   for (let n = 0; n < 40; n++) {
     avancar(2 * HORA);
@@ -477,6 +489,6 @@ test('uma página do mural e uma lista de comentários custam as mesmas consulta
       comunidade.reagir(alvo, 'bia', '🎉');
     }
   }
-  expect([comunidade.mural('bia').posts.length, comunidade.comentarios(post, 'bia')?.length]).toEqual([12, 41]);
+  expect([comunidade.mural('bia').posts.length, comunidade.comentarios(post, 'bia')?.length]).toEqual([12, 42]);
   expect(custo()).toEqual(vazio);
 });

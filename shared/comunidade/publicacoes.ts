@@ -25,18 +25,14 @@ type LinhaDePublicacao = LinhaPublica & {
   curti: ZeroOuUm;
 };
 
-/** Vale em qualquer consulta que comece por `EM_NOME_DE` e chame os posts de `p`. */
-export const VISIVEL = `p.usuario_id NOT IN longe
-  AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))
-  AND p.usuario_id NOT IN (SELECT autor_id FROM comunidade_ocultos WHERE usuario_id = (SELECT id FROM eu))
-  AND p.id NOT IN (SELECT post_ref FROM post_denuncias WHERE denunciante_id = (SELECT id FROM eu))`;
-
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
     (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
-  FROM posts p JOIN usuarios u ON u.id = p.usuario_id WHERE ${VISIVEL}`;
+  FROM posts p JOIN usuarios u ON u.id = p.usuario_id
+  WHERE p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
+    AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
 
 /** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
 const FOTOS = {
@@ -44,7 +40,7 @@ const FOTOS = {
   original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?' },
 } as const;
 
-export type FotoDoPost = keyof typeof FOTOS;
+type FotoDoPost = keyof typeof FOTOS;
 
 /** As publicações: como cada pessoa as vê, publicar, as fotos e apagar. */
 export class ComunidadeComPublicacoes extends ComunidadeComAvisos {

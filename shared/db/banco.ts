@@ -20,6 +20,10 @@ export interface Banco {
   readonly inTransaction: boolean;
   /** Outro depois de qualquer mudança nas pessoas, nos membros ou nos cargos, feita por quem for; veja `lembrar`. */
   versaoDasPessoas(): string;
+  /** Outra depois de qualquer escrita de outro processo. */
+  versaoDosOutros(): number;
+  /** Diz cada publicação da comunidade que muda por aqui, ou a conversa em volta dela. */
+  aoMudarPost(ouvir: (postId: number) => void): void;
   close(): void;
 }
 

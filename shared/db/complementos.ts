@@ -11,8 +11,11 @@ export const COMPLEMENTOS = `
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
-  -- O mural olha todas as publicações no ar a cada página, e descarta as que nunca receberam a foto.
-  CREATE INDEX IF NOT EXISTS idx_posts_no_ar ON posts(usuario_id, criado_em) WHERE pendente = 0 AND oculto = 0;
+  -- A cada página do mural saem as publicações que nunca receberam a foto.
   CREATE INDEX IF NOT EXISTS idx_posts_pendentes ON posts(criado_em) WHERE pendente = 1;
+  -- Sem ele, apagar uma publicação leria os avisos de todo mundo.
+  CREATE INDEX IF NOT EXISTS idx_comunidade_avisos_post ON comunidade_avisos(post_id);
+  CREATE INDEX IF NOT EXISTS idx_comunidade_avisos_por_ler ON comunidade_avisos(usuario_id) WHERE lido_em IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_post_denuncias_abertas ON post_denuncias(post_id) WHERE resolvida_em IS NULL;
   CREATE INDEX IF NOT EXISTS idx_usuarios_banidos ON usuarios(id) WHERE banido IS NOT NULL;
 `;

@@ -9,6 +9,7 @@ import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
 import type { Migracao } from './migracoes/tipos.ts';
+import { vigiarPosts } from './vigiar-posts.ts';
 
 const MAX_CONSULTAS = 1000;
 const EM_MEMORIA = ':memory:';
@@ -49,6 +50,8 @@ export function migrar(db: Banco, migracoes: readonly Migracao[] = MIGRACOES): n
 /** Preparar o mesmo texto de novo devolve a mesma consulta, sem planejar outra vez. */
 function comConsultasGuardadas(db: Database.Database): Banco {
   const guardadas = new Map<string, Consulta<unknown>>();
+  const daVersao = db.prepare('PRAGMA data_version').pluck();
+  const versaoDosOutros = () => daVersao.get() as number;
   return {
     exec: (roteiro) => {
       db.exec(roteiro);
@@ -64,7 +67,9 @@ function comConsultasGuardadas(db: Database.Database): Banco {
     get inTransaction() {
       return db.inTransaction;
     },
-    versaoDasPessoas: vigiarPessoas(db),
+    versaoDasPessoas: vigiarPessoas(db, versaoDosOutros),
+    versaoDosOutros,
+    aoMudarPost: vigiarPosts(db),
     close: () => {
       db.close();
     },

@@ -9,7 +9,7 @@ const MAX_LEMBRADAS = 200;
  * Responde um texto que é outro depois de qualquer escrita nas tabelas das pessoas. Gatilhos desta conexão contam as
  * escritas dela, também as que vêm em cascata; as dos outros processos, o SQLite conta sozinho.
  */
-export function vigiarPessoas(db: Database.Database): () => string {
+export function vigiarPessoas(db: Database.Database, versaoDosOutros: () => number): () => string {
   let escritas = 0;
   db.function('pessoas_mudaram', () => {
     escritas++;
@@ -22,8 +22,7 @@ export function vigiarPessoas(db: Database.Database): () => string {
       );
     }
   }
-  const deOutros = db.prepare('PRAGMA data_version').pluck();
-  return () => `${deOutros.get()} ${escritas}`;
+  return () => `${versaoDosOutros()} ${escritas}`;
 }
 
 /**

@@ -3,7 +3,7 @@ import type { Resultado } from '../client/protocolo/resultado.ts';
 import { falha } from '../client/protocolo/resultado.ts';
 
 export const IDADE_MINIMA = 18;
-const IDADE_MAXIMA = 110;
+export const IDADE_MAXIMA = 110;
 const NOME_MAX = 80;
 const BRASILIA_MS = -3 * 60 * 60 * 1000;
 

@@ -5,10 +5,14 @@ import { ICONES, icone } from '../icones.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
+import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { confirmar } from '../ui/index.ts';
 
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
-export function ligarConta(nucleo: Nucleo, { notificacoes }: { notificacoes: Notificacoes }): void {
+export function ligarConta(
+  nucleo: Nucleo,
+  { notificacoes, transmissao }: { notificacoes: Notificacoes; transmissao: TransmissaoDaPagina },
+): void {
   const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
   const dicaDaFoto = 'Foto de perfil e status';
@@ -68,6 +72,7 @@ export function ligarConta(nucleo: Nucleo, { notificacoes }: { notificacoes: Not
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
+    transmissao.parar({ silencioso: true });
     await notificacoes.sair();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});

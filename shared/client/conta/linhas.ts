@@ -11,6 +11,7 @@ const SO_DOADORES = '💜 Exclusivo para doadores';
 export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): LinhaDaConta[][] {
   const { aviso, tentar } = nucleo;
   const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
+  const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [
@@ -32,6 +33,7 @@ export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): Linha
         detalhe: cursorLigado() ? 'Ligado' : 'Desligado',
         aoClicar: trocarCursor,
       },
+      { icone: 'escudo', texto: 'Privacidade e dados', aoClicar: abrirPrivacidade },
     ],
   ];
 }

@@ -12,6 +12,8 @@ import type { ConversaDireta, ListaDeAmigos, PessoaComPresenca, SalaNaTrilha } f
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
   canalId: string | null;
+  /** A sala desse canal, que pode não ser a da tela. */
+  salaId: string | null;
   /** O canal em que ainda está entrando. */
   entrandoEm: string | null;
   /** A conexão caiu, e a volta é sozinha. */
@@ -40,6 +42,11 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
+  minhaTransmissao: Transmissao | null;
+  minhaCamera: Transmissao | null;
+  /** As transmissões abertas no palco, que continuam em qualquer tela. */
+  assistindo: ReadonlySet<string>;
   /** Quem está em cada canal de voz da sala aberta. */
   vozes: Readonly<Record<string, readonly ParticipanteNaLista[]>>;
   chamada: Readonly<Chamada>;
@@ -71,9 +78,13 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    minhaTransmissao: null,
+    minhaCamera: null,
+    assistindo: new Set(),
     vozes: {},
     chamada: {
       canalId: null,
+      salaId: null,
       entrandoEm: null,
       reconectando: false,
       mudo: false,

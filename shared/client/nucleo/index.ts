@@ -6,12 +6,15 @@ import { ligarColunas } from '../colunas.ts';
 import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
+import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
 import { ligarNotificacoes } from '../notificacoes/index.ts';
+import { ligarPalco } from '../palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
+import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
 import { ligarVoz } from '../voz/index.ts';
@@ -43,21 +46,26 @@ export function ligarPagina(plataforma: Plataforma): void {
 
   /** Quem mostra uma pessoa abre o cartão dela, e o cartão conhece os amigos e a voz, que também mostram pessoas. */
   const abrirPerfil: AbrirPerfil = (...quem) => abrirCartao(...quem);
+  /** Quem está na lista de amigos é chamado de lá, e a chamada abre a conversa com a pessoa. */
+  const abrirDmCom = (usuarioId: string) => amigos.abrirDmCom(usuarioId);
 
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
+  const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
+  ligarPalco(nucleo, { voz, transmissao });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
   ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha, voz });
   ligarMembros(nucleo, { abrirPerfil });
-  const { abrirDmCom } = ligarAmigos(nucleo, { conversa, abrirPerfil });
-  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz });
+  const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
+  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
-  ligarConta(nucleo, { notificacoes });
+  ligarConta(nucleo, { notificacoes, transmissao });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -73,6 +81,11 @@ export function ligarPagina(plataforma: Plataforma): void {
     // Sem sessão, a página já está a caminho do login.
     if (!eu) return;
     pagina.mudar({ eu });
+    if (eu.cadastroIncompleto) {
+      const { exigirCadastro } = await import('../conta/exigir-cadastro.ts');
+      exigirCadastro(nucleo, eu);
+      return;
+    }
     await salas;
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();

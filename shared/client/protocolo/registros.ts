@@ -279,6 +279,13 @@ export interface ParticipanteNaLista extends Participante {
   assistindo: boolean;
 }
 
+/** Um jogo da lista do perfil. */
+export interface AtividadeRecente {
+  jogo: string;
+  ultimaVez: number;
+  minutos: number;
+}
+
 export interface Transmissao {
   id: string;
   salaId: string;

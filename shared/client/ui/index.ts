@@ -18,3 +18,4 @@ export {
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
+export { criarVez } from './vez.ts';

@@ -1,7 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Voz } from './cliente.ts';
 
 const LATENCIA_MEDIA_MS = 150;
 const LATENCIA_RUIM_MS = 300;
@@ -23,27 +22,38 @@ function pintarBotao(alvo: HTMLElement, desligado: boolean, [ligadoSvg, desligad
   alvo.ariaPressed = String(!desligado);
 }
 
+/** Os botões de outro recurso na chamada: os da barra e, com `-topo` no id, os da cabeça da conversa. */
+export type BotoesDaChamada = (onde: '' | '-topo') => readonly HTMLElement[];
+
+/** O que a própria pessoa faz na chamada, de onde quer que clique. */
+export interface Controles {
+  trocarMicrofone: () => void;
+  trocarSom: () => void;
+  /** Sai da chamada, ou desiste de entrar nela. */
+  sair: () => void;
+}
+
+interface OpcoesDaBarra {
+  controles: Controles;
+  nome: () => string;
+}
+
 /** A chamada no pé da lateral, com os mesmos controles na cabeça da conversa. */
-export function ligarBarra({ pagina, casca, aviso }: Nucleo, { voz, nome }: { voz: Voz; nome: () => string }): void {
+export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: OpcoesDaBarra) {
   const { estado } = pagina;
   const canal = el('b', { id: 'voz-canal' });
   const ms = el('span', { class: 'voz-ms' });
   const sinal = el('span', { class: 'voz-sinal', id: 'voz-sinal' }, el('i'), el('i'), el('i'), ms);
   const conta = el('span', { id: 'voz-conta' });
 
-  function sair(): void {
-    const conectada = estado.chamada.canalId !== null;
-    voz.sair();
-    aviso(conectada ? 'Você saiu da voz.' : 'Entrada na voz cancelada.');
-  }
-  const controles = (onde: string) => {
-    const mudo = botao(`btn-mudo${onde}`, 'Microfone', ICONES.mic, () => voz.definirMudo(!estado.chamada.mudo));
-    const surdo = botao(`btn-surdo${onde}`, 'Som', ICONES.fone, () => voz.definirSurdo(!estado.chamada.surdo));
-    const desligar = botao(`btn-desligar${onde}`, 'Sair da voz', ICONES.sairVoz, sair);
+  const botoes = (onde: string) => {
+    const mudo = botao(`btn-mudo${onde}`, 'Microfone', ICONES.mic, controles.trocarMicrofone);
+    const surdo = botao(`btn-surdo${onde}`, 'Som', ICONES.fone, controles.trocarSom);
+    const desligar = botao(`btn-desligar${onde}`, 'Sair da voz', ICONES.sairVoz, controles.sair);
     desligar.classList.add('perigo');
     return { mudo, surdo, todos: [mudo, surdo, desligar] };
   };
-  const [naBarra, noTopo] = [controles(''), controles('-topo')];
+  const [naBarra, noTopo] = [botoes(''), botoes('-topo')];
   const barra = el(
     'section',
     { class: 'barra-voz', id: 'barra-voz', 'aria-label': 'Chamada', hidden: true },
@@ -98,4 +108,11 @@ export function ligarBarra({ pagina, casca, aviso }: Nucleo, { voz, nome }: { vo
     const { chamada, falando } = estado;
     barra.classList.toggle('falando', !chamada.mudo && falando.has(chamada.meuSocket ?? ''));
   });
+
+  return {
+    acrescentar(botoes: BotoesDaChamada): void {
+      barra.querySelector('#btn-desligar')?.before(...botoes(''));
+      topo.querySelector('#btn-desligar-topo')?.before(...botoes('-topo'));
+    },
+  };
 }

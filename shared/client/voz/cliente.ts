@@ -41,6 +41,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   const { ligacao, preferencias, ajustes, aviso, aoMudar, aoMovimento, aoEncerrar } = opcoes;
   let chamada: Chamada = {
     canalId: null,
+    salaId: null,
     entrandoEm: null,
     reconectando: false,
     mudo: false,
@@ -123,14 +124,14 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     // Quem não tinha microfone não escolheu ficar muda no próximo canal.
     const mudo = mudaPorFalta ? chamada.surdo : chamada.mudo;
     mudaPorFalta = false;
-    mudar({ canalId: null, entrandoEm: null, meuSocket: null, reconectando: false, mudo });
+    mudar({ canalId: null, salaId: null, entrandoEm: null, meuSocket: null, reconectando: false, mudo });
   }
 
   type Aceita = Extract<RespostaDe<'voz:entrar'>, { ok: true }>;
   function instalar({ canal, eu, participantes }: Aceita): void {
     presentes.clear();
     for (const { socketId, usuarioId } of participantes) presentes.set(socketId, usuarioId);
-    mudar({ canalId: canal.id, entrandoEm: null, meuSocket: eu, reconectando: false });
+    mudar({ canalId: canal.id, salaId: canal.sala_id, entrandoEm: null, meuSocket: eu, reconectando: false });
     latencia.iniciar();
     ofertarATodos(participantes.map(({ socketId }) => socketId));
   }

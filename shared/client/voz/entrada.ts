@@ -8,8 +8,9 @@ export type CanalDeVoz = Pick<LinhaDeCanal, 'id' | 'nome'>;
 export function criarEntrada({ pagina, aviso }: Nucleo, voz: Voz) {
   const { estado } = pagina;
   let nome = '';
+  const canaisDeVoz = () => estado.detalhe?.canais.filter(({ tipo }) => tipo === 'voz') ?? [];
 
-  return {
+  const entrada = {
     /** A chamada continua quando outra sala se abre: o nome dela é o de quando se entrou. */
     nome: () => nome,
     /** Verdadeiro quando a pessoa está no canal, de agora ou de antes. */
@@ -36,5 +37,22 @@ export function criarEntrada({ pagina, aviso }: Nucleo, voz: Voz) {
       } else if (!dm) aviso(`Você entrou${onde}.`);
       return true;
     },
+    /** Só quem está no canal de uma transmissão a assiste. */
+    async garantirNoCanal(canalId: string): Promise<boolean> {
+      if (canalId === estado.chamada.canalId) return true;
+      const canal = canaisDeVoz().find(({ id }) => id === canalId);
+      if (canal) return entrada.entrar(canal);
+      aviso('Não encontrei o canal de voz dessa transmissão.', true);
+      return false;
+    },
+    /** Uma transmissão é sempre de um canal de voz da sala aberta. */
+    async garantirParaTransmitir(): Promise<boolean> {
+      const canais = canaisDeVoz();
+      if (canais.some(({ id }) => id === estado.chamada.canalId)) return true;
+      if (canais[0]) return entrada.entrar(canais[0]);
+      aviso('Crie um canal de voz nesta sala para poder transmitir.', true);
+      return false;
+    },
   };
+  return entrada;
 }

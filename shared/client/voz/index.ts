@@ -6,10 +6,10 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { sons } from '../sons.ts';
 import { criarAusencia } from './ausencia.ts';
-import { ligarBarra } from './barra.ts';
+import { type Controles, ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
 import { criarEntrada } from './entrada.ts';
-import { criarLinhas } from './linhas.ts';
+import { criarLinhas, type SeloDeVoz } from './linhas.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { ligarVozes } from './vozes.ts';
 
@@ -41,9 +41,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       return ligacao.conectada();
     },
   });
+  const obterIce = criarIce(plataforma.servidor);
   const voz = criarVoz({
     ligacao,
-    obterIce: criarIce(plataforma.servidor),
+    obterIce,
     preferencias,
     ajustes: () => ajustes,
     aviso,
@@ -66,15 +67,25 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
     aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
   });
-  const { entrar, nome } = criarEntrada(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntrada(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();
     linhas.desenhar();
   };
-  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil });
+  const selos: SeloDeVoz[] = [];
+  const linhas = criarLinhas(nucleo, { preferencias, abrirPerfil, selos });
   ligarVozes(nucleo);
-  ligarBarra(nucleo, { voz, nome });
+  const controles: Controles = {
+    trocarMicrofone: () => voz.definirMudo(!estado.chamada.mudo),
+    trocarSom: () => voz.definirSurdo(!estado.chamada.surdo),
+    sair() {
+      const conectada = estado.chamada.canalId !== null;
+      voz.sair();
+      aviso(conectada ? 'Você saiu da voz.' : 'Entrada na voz cancelada.');
+    },
+  };
+  const barra = ligarBarra(nucleo, { controles, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
@@ -90,7 +101,16 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   const dicaDosAjustes = 'Voz e áudio';
 
   return {
+    ...controles,
     entrar,
+    garantirNoCanal,
+    garantirParaTransmitir,
+    obterIce,
+    /** Cada recurso põe os seus. */
+    selos,
+    acrescentarBotoes: barra.acrescentar,
+    /** Sai sem dizer nada: quem chama já disse por quê. */
+    desligar: voz.sair,
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */

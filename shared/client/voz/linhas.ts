@@ -6,9 +6,13 @@ import { bolinha } from '../presenca.ts';
 import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
+/** O que outro recurso mostra na linha de alguém. */
+export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => Node | null;
+
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
   abrirPerfil: AbrirPerfil;
+  selos: readonly SeloDeVoz[];
 }
 
 function marca(desenho: string, dica: string): SVGElement {
@@ -43,7 +47,7 @@ const seloBot = (): HTMLElement =>
   );
 
 /** As pessoas embaixo do canal de voz em que estão. Cada canal tem a sua lista, que se refaz sem mexer nos canais. */
-export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPerfil }: OpcoesDasLinhas) {
+export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPerfil, selos }: OpcoesDasLinhas) {
   const { estado } = pagina;
   const listas = new Map<string, HTMLElement>();
 
@@ -68,6 +72,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
         el('b', {}, souEu ? `${quem.usuario} (você)` : quem.usuario),
         jogo && el('small', {}, `🎮 ${jogo}`),
       ),
+      ...selos.map((selo) => selo(pessoa, souEu)),
       afk && seloAfk(usuario, souEu),
       bot && seloBot(),
       assistindo && marca(ICONES.olho, vendo),
@@ -100,7 +105,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
       else listas.delete(canalId);
     }
   }
-  pagina.observar(['vozes', 'presencas', 'atividades', 'detalhe', 'chamada', 'eu'], desenhar);
+  pagina.observar(['vozes', 'presencas', 'atividades', 'detalhe', 'chamada', 'eu', 'transmissoes'], desenhar);
   pagina.observar(['falando'], () => {
     for (const linha of document.querySelectorAll<HTMLElement>(':is(.voz-pessoa, .dm-chamada-pessoa)[data-sid]')) {
       linha.classList.toggle('falando', estado.falando.has(linha.dataset.sid ?? ''));

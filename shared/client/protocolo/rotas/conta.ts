@@ -1,4 +1,4 @@
-import { comoVeio, texto } from '../campos.ts';
+import { comoVeio, texto, verdadeiro } from '../campos.ts';
 import type { ContaPropria } from '../registros.ts';
 import { type Arquivo, type Feito, le, responde } from './rota.ts';
 
@@ -7,6 +7,7 @@ export const cadastro = { nomeCompleto: texto, nascimento: texto, aceite: comoVe
 
 export const conta = {
   'POST /conta/cadastro': le(cadastro).responde<{ usuario: ContaPropria }>(),
+  'POST /conta/atividade': le({ visivel: verdadeiro }).responde<{ usuario: ContaPropria }>(),
   'GET /conta/dados': responde<Arquivo>(),
   'DELETE /conta': le({ senha: texto }).responde<Feito>(),
 };

@@ -1,0 +1,1 @@
+export { Atividades } from './historico.ts';

@@ -1,0 +1,92 @@
+import type { Conversa } from '../conversa/index.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
+import type { VozDaPagina } from '../voz/index.ts';
+import { ligarPainel } from './painel.ts';
+import { mostrarChamada } from './recebida.ts';
+
+interface OpcoesDaLigacao {
+  conversa: Conversa;
+  voz: VozDaPagina;
+  /** Abre a conversa com a pessoa e diz qual é; nada quando não deu. */
+  abrirDmCom: (usuarioId: string) => Promise<string | null>;
+  selo?: (pessoa: ParticipanteNaLista) => HTMLElement | null;
+}
+
+/** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
+export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom, selo }: OpcoesDaLigacao) {
+  const { pagina, ligacao, casca, aviso, avatar, tentar } = nucleo;
+  const { estado } = pagina;
+  let tocando: { salaId: string; fechar: () => void } | null = null;
+
+  function canal(): Canal | null {
+    const { detalhe } = estado;
+    return (detalhe?.dm && detalhe.canais.find(({ tipo }) => tipo === 'voz')) ?? null;
+  }
+  async function entrar(qual = canal()): Promise<boolean> {
+    // O segundo clique recomeçaria a entrada do primeiro.
+    return qual !== null && qual.id !== estado.chamada.entrandoEm && (await voz.entrar(qual));
+  }
+  async function ligar(): Promise<void> {
+    const salaId = pagina.salaAtual() ?? undefined;
+    if (await entrar()) await tentar(ligacao.perguntar('dm:chamar', { salaId }));
+  }
+
+  const botao = el(
+    'button',
+    { type: 'button', class: 'btn-icone', id: 'btn-ligar', title: 'Ligar', 'aria-label': 'Ligar', onclick: ligar },
+    icone(ICONES.telefone),
+  );
+  casca.cabecalho.append(botao);
+  pagina.observarJa(['detalhe'], () => {
+    botao.hidden = canal() === null || !pagina.podeEscrever();
+  });
+  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), selo });
+
+  function pararDeTocar(): void {
+    tocando?.fechar();
+    tocando = null;
+  }
+  async function atender(salaId: string, canalId: string): Promise<void> {
+    if (!(await conversa.abrirSala(salaId)) || salaId !== pagina.salaAtual()) return;
+    await entrar(estado.detalhe?.canais.find(({ id }) => id === canalId) ?? canal());
+  }
+
+  ligacao.ouvir('dm:chamada', ({ salaId, canalId, de }) => {
+    pararDeTocar();
+    const { chamada } = estado;
+    if (canalId === chamada.canalId || canalId === chamada.entrandoEm) return;
+    const fechar = mostrarChamada({
+      de,
+      avatar,
+      aoAceitar() {
+        tocando = null;
+        atender(salaId, canalId);
+      },
+      aoRecusar(perdida) {
+        tocando = null;
+        ligacao.contar('dm:recusar', { salaId, perdida });
+      },
+    });
+    tocando = { salaId, fechar };
+  });
+  ligacao.ouvir('dm:chamada-fim', ({ salaId }) => {
+    if (salaId === tocando?.salaId) pararDeTocar();
+  });
+  ligacao.ouvir('dm:recusada', ({ salaId, por, perdida }) => {
+    aviso(`${por.usuario} ${perdida ? 'não atendeu.' : 'recusou a chamada.'}`);
+    const { chamada } = estado;
+    if (chamada.salaId === salaId && chamada.pessoas === 1) voz.desligar();
+  });
+
+  return {
+    async chamar(usuarioId: string): Promise<void> {
+      const salaId = await abrirDmCom(usuarioId);
+      if (salaId !== null && salaId === pagina.salaAtual()) await ligar();
+    },
+  };
+}
+
+export type LigacaoDireta = ReturnType<typeof ligarLigacaoDireta>;

@@ -1,0 +1,97 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
+import type { VozDaPagina } from '../voz/index.ts';
+
+interface OpcoesDoPainel {
+  voz: VozDaPagina;
+  /** O canal da ligação na conversa aberta; nada fora de uma conversa direta. */
+  canal: () => Canal | null;
+  entrar: () => void;
+  /** O que mais se diz de alguém na ligação, embaixo da foto. */
+  selo?: (pessoa: ParticipanteNaLista) => HTMLElement | null;
+}
+
+function botao(aoClicar: () => void): HTMLButtonElement {
+  return el('button', { type: 'button', class: 'btn-icone', onclick: aoClicar });
+}
+
+/** O desenho só muda com o estado: refeito debaixo do ponteiro, o botão perderia o clique. */
+function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = false): void {
+  if (alvo.title === dica) return;
+  alvo.title = dica;
+  alvo.ariaLabel = dica;
+  alvo.classList.toggle('ativo-perigo', desligado);
+  alvo.replaceChildren(icone(desenho));
+}
+
+/** A ligação de uma conversa direta, acima das mensagens. */
+export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, selo }: OpcoesDoPainel): void {
+  const { pagina, casca, avatar } = nucleo;
+  const { estado } = pagina;
+  const pessoas = el('div', { class: 'dm-chamada-pessoas' });
+  const situacao = el('p', { class: 'dm-chamada-situacao', role: 'status' });
+  const acoes = el('div', { class: 'dm-chamada-acoes' });
+  const painel = el('section', { class: 'dm-chamada', id: 'dm-chamada', hidden: true }, pessoas, situacao, acoes);
+  casca.cena.before(painel);
+
+  const [mudo, surdo, desligar] = [botao(voz.trocarMicrofone), botao(voz.trocarSom), botao(voz.sair)];
+  desligar.classList.add('desligar');
+  pintar(desligar, 'Desligar', ICONES.sairVoz);
+  const aceitar = el('button', { type: 'button', class: 'btn btn-verde', onclick: entrar }, 'Entrar na chamada');
+
+  function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
+    const { socketId, usuarioId } = pessoa;
+    // A foto de agora, e não a de quando a pessoa entrou.
+    const quem = [estado.eu, estado.detalhe?.dm?.outro].find((conhecida) => conhecida?.id === usuarioId) ?? pessoa;
+    const semSom = pessoa.surdo ? ICONES.foneMudo : pessoa.mudo && ICONES.micMudo;
+    const selos = [
+      selo?.(pessoa),
+      pessoa.afk && el('span', { class: 'selo-afk', title: 'Ausente: 10 minutos sem interagir' }, 'AFK'),
+    ].filter((um): um is HTMLElement => um instanceof HTMLElement);
+    return el(
+      'div',
+      {
+        class: estado.falando.has(socketId) ? 'dm-chamada-pessoa falando' : 'dm-chamada-pessoa',
+        'data-sid': socketId,
+        role: 'img',
+        'aria-label': quem.usuario,
+      },
+      el(
+        'div',
+        { class: 'dm-chamada-foto' },
+        avatar(quem, 'avatar'),
+        semSom && el('span', { class: 'dm-chamada-mudo' }, icone(semSom)),
+      ),
+      selos.length > 0 && el('div', { class: 'dm-chamada-selos' }, ...selos),
+    );
+  }
+
+  function desenhar(): void {
+    const daLigacao = canal();
+    const { chamada } = estado;
+    const outro = estado.detalhe?.dm?.outro.usuario ?? '';
+    const presentes = (daLigacao && estado.vozes[daLigacao.id]) ?? [];
+    const conectada = daLigacao !== null && chamada.canalId === daLigacao.id;
+    painel.hidden = !conectada && presentes.length === 0;
+    if (painel.hidden) {
+      // A cabeça da conversa olha se a ligação já tem os botões dela.
+      for (const parte of [pessoas, acoes]) parte.replaceChildren();
+      return;
+    }
+    painel.ariaLabel = `Chamada com ${outro}`;
+    pessoas.replaceChildren(...presentes.map(desenharPessoa));
+    if (!conectada) situacao.textContent = `${outro || 'Alguém'} está numa chamada com você`;
+    else situacao.textContent = presentes.length > 1 ? 'Em chamada' : `Chamando ${outro}…`;
+
+    pintar(mudo, ...rotulos(chamada.mudo, 'microfone', [ICONES.mic, ICONES.micMudo]));
+    pintar(surdo, ...rotulos(chamada.surdo, 'som', [ICONES.fone, ICONES.foneMudo]));
+    const botoes = conectada ? [mudo, surdo, desligar] : [aceitar];
+    if (acoes.firstChild !== botoes[0]) acoes.replaceChildren(...botoes);
+  }
+  const rotulos = (desligado: boolean, oQue: string, [ligadoSvg, desligadoSvg]: [string, string]) =>
+    [`${desligado ? 'Ativar' : 'Desativar'} ${oQue}`, desligado ? desligadoSvg : ligadoSvg, desligado] as const;
+
+  pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'eu'], desenhar);
+}

@@ -1,0 +1,79 @@
+import { el } from '../dom.ts';
+import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
+
+const CHAVE = 'quorbel.palco.altura';
+const ALTURA_MIN = 140;
+const PARTE_PADRAO = 0.42;
+
+const alturaMax = () => Math.max(ALTURA_MIN + 60, innerHeight - 150);
+const limitar = (altura: number) => Math.min(alturaMax(), Math.max(ALTURA_MIN, altura));
+function alturaSalva(): number {
+  const guardada = Number.parseInt(lerTextoLocal(CHAVE) ?? '', 10);
+  return Number.isFinite(guardada) ? guardada : Math.round(innerHeight * PARTE_PADRAO);
+}
+
+/** O traço entre o palco e a conversa. Uma altura só vale para o mural e para a própria tela. */
+export function criarDivisor(videos: readonly HTMLElement[], aVista: () => HTMLElement | null) {
+  const divisor = el('div', {
+    class: 'divisor',
+    id: 'divisor',
+    role: 'separator',
+    tabindex: 0,
+    'aria-orientation': 'horizontal',
+    'aria-label': 'Altura da transmissão',
+    title: 'Arraste para ajustar a transmissão e o chat (duplo clique volta ao padrão)',
+    hidden: true,
+  });
+
+  function porAltura(altura: number): void {
+    for (const video of videos) video.style.height = `${altura}px`;
+    divisor.ariaValueNow = String(Math.round(altura));
+  }
+  const aplicar = () => porAltura(limitar(alturaSalva()));
+  const guardar = (altura: number) => gravarTextoLocal(CHAVE, String(Math.round(altura)));
+
+  divisor.addEventListener('pointerdown', (evento) => {
+    const alvo = aVista();
+    if (!alvo || evento.button !== 0) return;
+    const [de, antes] = [evento.clientY, alvo.getBoundingClientRect().height];
+    const arrasto = new AbortController();
+    const { signal } = arrasto;
+    divisor.setPointerCapture(evento.pointerId);
+    divisor.classList.add('arrastando');
+    document.body.style.userSelect = 'none';
+    divisor.addEventListener('pointermove', ({ clientY }) => porAltura(limitar(antes + clientY - de)), { signal });
+    const soltar = () => {
+      arrasto.abort();
+      divisor.classList.remove('arrastando');
+      document.body.style.userSelect = '';
+      const altura = aVista()?.getBoundingClientRect().height;
+      if (altura) guardar(altura);
+    };
+    for (const nome of ['pointerup', 'pointercancel']) divisor.addEventListener(nome, soltar, { signal });
+  });
+  divisor.addEventListener('dblclick', () => {
+    gravarTextoLocal(CHAVE, null);
+    aplicar();
+  });
+  divisor.addEventListener('keydown', (evento) => {
+    const passo = { ArrowUp: -16, ArrowDown: 16 }[evento.key];
+    const alvo = aVista();
+    if (!passo || !alvo) return;
+    evento.preventDefault();
+    const altura = limitar(alvo.getBoundingClientRect().height + passo);
+    porAltura(altura);
+    guardar(altura);
+  });
+  addEventListener('resize', () => {
+    if (!divisor.hidden) aplicar();
+  });
+
+  return {
+    divisor,
+    aplicar,
+    /** Na janela inteira quem manda na altura é o lugar que há. */
+    soltar(): void {
+      for (const video of videos) video.style.height = '';
+    },
+  };
+}

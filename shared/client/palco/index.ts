@@ -1,0 +1,188 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Transmissao } from '../protocolo/registros.ts';
+import { sons } from '../sons.ts';
+import type { TransmissaoDaPagina } from '../transmissao/index.ts';
+import { createMural } from '../transmissao/mural.ts';
+import { criarSelos } from '../transmissao/selos.ts';
+import type { VozDaPagina } from '../voz/index.ts';
+import { criarDivisor } from './altura.ts';
+import { criarFaixa } from './faixa.ts';
+import { criarMinhaTela } from './minha.ts';
+
+/** O que está aberto por cima do palco, e fecha antes dele. */
+const POR_CIMA = '.modal-fundo, .aj-fundo, .visor, .menu-contexto, [data-popover], .chamada-recebida';
+
+interface Vizinhos {
+  voz: VozDaPagina;
+  transmissao: TransmissaoDaPagina;
+}
+
+function acao(id: string, desenho: string, texto: string, aoClicar: () => void) {
+  const rotulo = el('span', { class: 'rotulo' }, texto);
+  const botao = el(
+    'button',
+    { type: 'button', class: 'palco-acao', id, title: texto, 'aria-label': texto, onclick: aoClicar },
+    icone(desenho),
+    rotulo,
+  );
+  return { botao, rotulo };
+}
+
+/** As transmissões acima da conversa: as que a pessoa vê e a dela. */
+export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
+  const { pagina, ligacao, casca, aviso } = nucleo;
+  const { estado } = pagina;
+
+  const grade = el('div', { class: 'mural', id: 'mural' });
+  const titulo = el('span', { id: 'palco-titulo' });
+  const compartilhar = acao('btn-palco-transmitir', ICONES.tela, 'Compartilhar tela', transmissao.abrirSeletorDeTela);
+  const expandir = acao('btn-palco-expandir', ICONES.telaCheia, 'Expandir na janela', alternarExpandido);
+  const fecharTodas = acao('btn-fechar-palco', ICONES.fechar, 'Fechar todas', () => mural.fecharTodas());
+  const palco = el(
+    'section',
+    { class: 'palco', id: 'palco', 'aria-label': 'Transmissões' },
+    grade,
+    el(
+      'div',
+      { class: 'palco-barra' },
+      el('span', { class: 'ao-vivo' }, 'ao vivo'),
+      titulo,
+      el('span', { class: 'palco-dica' }, 'Esc sai da tela cheia'),
+      compartilhar.botao,
+      expandir.botao,
+      fecharTodas.botao,
+    ),
+  );
+  const minha = criarMinhaTela(nucleo, transmissao);
+  const altura = criarDivisor([grade, minha.video], () => {
+    if (palco.classList.contains('aberto')) return grade;
+    return minha.aVista() ? minha.video : null;
+  });
+  const faixa = criarFaixa(nucleo, assistir);
+  casca.cena.append(palco, minha.painel);
+  casca.cena.after(altura.divisor, faixa);
+
+  const mural = createMural({
+    ligacao,
+    gradeEl: grade,
+    getRtcConfig: voz.obterIce,
+    nomeDe: (usuarioId) => estado.detalhe?.membros.find(({ id }) => id === usuarioId)?.usuario ?? 'alguém',
+    aviso,
+    aoSair: sons.saiDaTransmissao,
+    onMudou: () => pagina.mudar({ assistindo: new Set(mural.ids()) }),
+  });
+
+  /** A chamada é de um canal da sala que está na tela. */
+  const naSalaDaChamada = () => estado.chamada.canalId !== null && estado.chamada.salaId === pagina.salaAtual();
+
+  function desenhar(): void {
+    const { quantidade } = mural;
+    const aberto = quantidade > 0 && naSalaDaChamada();
+    palco.classList.toggle('aberto', aberto);
+    if (!aberto) recolher();
+    titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
+    compartilhar.botao.hidden = !transmissao.podeCompartilhar || estado.minhaTransmissao !== null;
+    minha.desenhar();
+    altura.divisor.hidden = !aberto && !minha.aVista();
+    if (!palco.classList.contains('expandido')) altura.aplicar();
+  }
+
+  function pintarExpandir(): void {
+    const expandido = palco.classList.contains('expandido');
+    const texto = expandido ? 'Voltar ao normal' : 'Expandir na janela';
+    expandir.rotulo.textContent = texto;
+    expandir.botao.ariaLabel = texto;
+    expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
+    expandir.botao.classList.toggle('ativo', expandido);
+  }
+  /** Verdadeiro quando o palco ocupava a janela inteira. */
+  function recolher(): boolean {
+    if (!palco.classList.contains('expandido')) return false;
+    palco.classList.remove('expandido');
+    altura.aplicar();
+    pintarExpandir();
+    return true;
+  }
+  function alternarExpandido(): void {
+    if (recolher()) return;
+    palco.classList.add('expandido');
+    altura.soltar();
+    pintarExpandir();
+  }
+  pintarExpandir();
+  // Na captura, antes de a conversa levar este Esc ao Início.
+  document.addEventListener(
+    'keydown',
+    (evento) => {
+      if (evento.key !== 'Escape' || document.querySelector(POR_CIMA) || !recolher()) return;
+      evento.preventDefault();
+      evento.stopPropagation();
+    },
+    { capture: true },
+  );
+
+  async function assistir(escolhida: Transmissao): Promise<void> {
+    if (escolhida.canalId && !(await voz.garantirNoCanal(escolhida.canalId))) return;
+    const resposta = await mural.abrir(escolhida);
+    if (!resposta.ok) aviso(resposta.erro, true);
+    else if (!resposta.jaAberta) sons.entreiParaAssistir();
+  }
+
+  const selos = criarSelos(pagina, assistir);
+  voz.selos.push(selos.aoVivo, selos.camera);
+
+  ligacao.ouvir('signal', ({ de, dados }) => transmissao.handleSignal(de, dados) || mural.handleSignal(de, dados));
+  ligacao.ouvir('stream:host-caiu', mural.handleHostCaiu);
+  ligacao.ouvir('stream:host-voltou', mural.handleHostVoltou);
+  ligacao.ouvir('stream:encerrada', ({ id }) => mural.handleEncerrada(id));
+  ligacao.ouvir('stream:espectador-saiu', ({ id, socketEspectador }) => {
+    // O servidor tirou esta página da transmissão.
+    if (socketEspectador === ligacao.id()) mural.fechar(id, { avisarServidor: false });
+  });
+
+  let antes = estado.chamada;
+  pagina.observarJa(['chamada'], () => {
+    const { chamada } = estado;
+    if (chamada.canalId !== antes.canalId) mural.fecharForaDe(chamada.canalId);
+    else if (antes.reconectando && !chamada.reconectando) mural.voltar();
+    antes = chamada;
+  });
+  pagina.observarJa(['chamada', 'transmissoes', 'eu'], () => {
+    const { eu, chamada, transmissoes } = estado;
+    if (eu) mural.sincronizarCameras(transmissoes, naSalaDaChamada() ? chamada.canalId : null, eu.id);
+  });
+  /** Numa ligação a tela da outra pessoa abre sozinha, uma vez: fechada, ela não volta. */
+  const abertasNaLigacao = new Set<string>();
+  pagina.observarJa(['chamada', 'transmissoes', 'detalhe'], () => {
+    if (pagina.modo() !== 'dm' || !naSalaDaChamada()) return;
+    for (const cada of estado.transmissoes) {
+      const deOutra = cada.tipo === 'tela' && cada.usuarioId !== pagina.euId();
+      if (!deOutra || cada.canalId !== estado.chamada.canalId || abertasNaLigacao.has(cada.id)) continue;
+      abertasNaLigacao.add(cada.id);
+      if (!mural.assistindo(cada.id)) assistir(cada);
+    }
+  });
+  let cameraAberta: string | null = null;
+  pagina.observarJa(['minhaCamera'], () => {
+    const { minhaCamera } = estado;
+    const captura = transmissao.capturaDaCamera();
+    if (cameraAberta && cameraAberta !== minhaCamera?.id) mural.fechar(cameraAberta, { avisarServidor: false });
+    if (minhaCamera && captura) mural.abrirLocal(minhaCamera, captura);
+    cameraAberta = minhaCamera?.id ?? null;
+  });
+  pagina.observar(['assistindo', 'chamada', 'detalhe', 'minhaTransmissao'], desenhar);
+  pagina.observar(['detalhe'], mural.atualizarRotulos);
+
+  return {
+    assistir,
+    /** Assiste pelo id a uma transmissão da sala aberta. */
+    async abrirTransmissao(streamId: string): Promise<void> {
+      const escolhida = estado.transmissoes.find(({ id }) => id === streamId);
+      if (escolhida) await assistir(escolhida);
+    },
+  };
+}
+
+export type Palco = ReturnType<typeof ligarPalco>;

@@ -1,0 +1,93 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { TransmissaoDaPagina } from '../transmissao/index.ts';
+import { ligarBotaoQualidade, ligarPrevia } from '../transmissao/previa.ts';
+import { ligarControlesFlutuantes } from '../ui/index.ts';
+
+function contar(espectadores: number): string {
+  if (espectadores === 0) return 'Ninguém assistindo ainda';
+  return espectadores === 1 ? '1 pessoa assistindo' : `${espectadores} pessoas assistindo`;
+}
+
+/** A tela que esta pessoa transmite, com quantos a veem e os seus controles. */
+export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: TransmissaoDaPagina) {
+  const { estado } = pagina;
+  const video = el('video', { id: 'preview', autoplay: true, playsinline: true });
+  video.muted = true;
+  const fonte = el('span', { id: 'live-fonte' });
+  const quantos = el('span');
+  const espectadores = el('span', { id: 'live-espectadores', role: 'status' }, icone(ICONES.olho), quantos);
+  const botaoQualidade = el('button', { type: 'button', class: 'btn btn-fantasma', id: 'btn-qualidade' });
+  const botaoPrevia = el('button', { type: 'button', class: 'btn-icone tx-icone', id: 'btn-live-previa' });
+  const inteira = el('button', {
+    type: 'button',
+    class: 'btn-icone tx-icone',
+    id: 'btn-live-tela-cheia',
+    onclick: alternarTelaCheia,
+  });
+  const painel = el(
+    'section',
+    { class: 'palco-live', id: 'palco-live', 'aria-label': 'Sua transmissão', hidden: true },
+    video,
+    el('div', { class: 'live-topo' }, el('span', { class: 'ao-vivo' }, 'ao vivo'), fonte, espectadores),
+    el(
+      'div',
+      { class: 'live-controles' },
+      botaoQualidade,
+      botaoPrevia,
+      inteira,
+      el(
+        'button',
+        { type: 'button', class: 'btn btn-perigo', id: 'btn-parar', onclick: () => transmissao.parar() },
+        'Parar transmissão',
+      ),
+    ),
+  );
+  ligarControlesFlutuantes(painel);
+  const qualidade = ligarBotaoQualidade(botaoQualidade, {
+    ajustes: () => transmissao.ajustes,
+    aoTrocar: transmissao.mudarQualidade,
+  });
+  const previa = ligarPrevia({ video, botao: botaoPrevia, palco: painel, stream: transmissao.captura });
+
+  async function alternarTelaCheia(): Promise<void> {
+    try {
+      if (document.fullscreenElement === painel) await document.exitFullscreen();
+      else await painel.requestFullscreen();
+    } catch (erro) {
+      aviso(`Tela cheia indisponível: ${(erro as Error).message}`, true);
+    }
+  }
+  function pintarTelaCheia(): void {
+    const ligada = document.fullscreenElement === painel;
+    inteira.replaceChildren(icone(ligada ? ICONES.contrair : ICONES.telaCheia));
+    inteira.title = ligada ? 'Sair da tela cheia' : 'Tela cheia';
+    inteira.ariaLabel = inteira.title;
+  }
+  video.addEventListener('dblclick', alternarTelaCheia);
+  document.addEventListener('fullscreenchange', pintarTelaCheia);
+  pintarTelaCheia();
+
+  return {
+    painel,
+    video,
+    /** Só na sala dela; a transmissão segue em qualquer tela. */
+    desenhar(): void {
+      const minha = estado.minhaTransmissao;
+      const aqui = minha !== null && minha.salaId === pagina.salaAtual();
+      if (!minha && document.fullscreenElement === painel) document.exitFullscreen().catch(() => {});
+      if (!aqui) qualidade.fechar();
+      painel.hidden = !aqui;
+      if (minha) {
+        fonte.textContent = minha.fonte;
+        quantos.textContent = String(minha.espectadores);
+        espectadores.title = contar(minha.espectadores);
+      }
+      qualidade.pintar();
+      previa.aplicar();
+    },
+    /** O vídeo que se vê agora; nada com a prévia desligada. */
+    aVista: () => !painel.hidden && video.srcObject !== null,
+  };
+}

@@ -1,0 +1,149 @@
+import type { ObterIce } from '../ice.ts';
+import type { Ligacao } from '../nucleo/ligacao.ts';
+import type { Transmissao } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { Aviso } from '../ui/index.ts';
+import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, sumiu, textoDoErro } from './cameras.ts';
+import { criarNoAr, pararTrilhas } from './no-ar.ts';
+import type { AjustesDeCodificacao } from './qualidade.ts';
+
+const FONTE_MAX = 60;
+
+/** Sem som: a voz de cada um já vai pela chamada. */
+const AJUSTES: AjustesDeCodificacao = {
+  codec: 'auto',
+  hwPreferred: true,
+  maxBitrate: 2500,
+  minBitrate: 250,
+  startBitrate: 1200,
+  cbr: false,
+  maxFramerate: 30,
+  scaleDownBy: 1,
+  degradation: 'balanced',
+  audioBitrate: 64,
+  stereo: false,
+};
+
+interface OpcoesDaCamera {
+  ligacao: Ligacao;
+  getRtcConfig: ObterIce;
+  aviso: Aviso;
+  /** A câmera ligou, ou outra entrou no lugar dela; nada quando desligou. */
+  aoMudar: (transmissao: Transmissao | null, captura: MediaStream | null) => void;
+}
+
+type Ligada = Resultado<{ transmissao: Transmissao }> | { ok: false; cancelado: true };
+
+/** A câmera desta pessoa: para o servidor ela é mais uma transmissão, que o canal de voz inteiro abre sozinho. */
+export function createCamera({ ligacao, getRtcConfig, aviso, aoMudar }: OpcoesDaCamera) {
+  let ligando = false;
+  const noAr = criarNoAr({
+    ligacao,
+    getRtcConfig,
+    getSettings: () => AJUSTES,
+    aoPerder: () => aoMudar(null, null),
+  });
+
+  async function escolher(textoBotao?: string): Promise<string | null> {
+    const { escolherCamera } = await import('./escolher-camera.ts');
+    return escolherCamera(aviso, textoBotao);
+  }
+
+  /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */
+  async function decidir(perguntar: boolean): Promise<string | null> {
+    const guardada = cameraGuardada();
+    const cameras = await listarCameras();
+    const presente = guardada !== '' && cameras.some(({ deviceId }) => deviceId === guardada);
+    if (perguntar || (!presente && cameras.length > 1)) return escolher();
+    return presente ? guardada : '';
+  }
+
+  async function capturar(id: string): Promise<MediaStream> {
+    try {
+      return await capturarCamera(id);
+    } catch (erro) {
+      if (!id || !sumiu(erro)) throw erro;
+      // Estava na lista e já não está.
+      guardarCamera('');
+      return capturarCamera('');
+    }
+  }
+
+  /** Uma câmera desplugada congelaria na última imagem. */
+  function vigiarFim(trilha: MediaStreamTrack): void {
+    trilha.addEventListener('ended', () => {
+      if (!noAr.fluxo?.getTracks().includes(trilha)) return;
+      desligar({ silencioso: true });
+      aviso('A câmera foi desconectada.', true);
+    });
+  }
+
+  function desligar({ silencioso = false } = {}): void {
+    if (!noAr.encerrar()) return;
+    aoMudar(null, null);
+    if (!silencioso) aviso('Câmera desligada.');
+  }
+
+  async function ligar({ salaId, titulo, escolher = false }: { salaId: string; titulo: string; escolher?: boolean }) {
+    const id = await decidir(escolher);
+    if (id === null) return { ok: false, cancelado: true } as const;
+    let captura: MediaStream;
+    try {
+      captura = await capturar(id);
+    } catch (erro) {
+      return falha(textoDoErro(erro));
+    }
+    const [trilha] = captura.getVideoTracks();
+    if (trilha) vigiarFim(trilha);
+    const fonte = (trilha?.label || 'Câmera').slice(0, FONTE_MAX);
+    const resposta = await noAr.iniciar(captura, { salaId, titulo, fonte, tipo: 'camera' });
+    if (!resposta.ok) return falha(resposta.erro || 'Não consegui ligar a câmera.');
+    aoMudar(resposta.transmissao, captura);
+    return resposta;
+  }
+
+  return {
+    desligar,
+    handleSignal: noAr.handleSignal,
+    async ligar(pedido: Parameters<typeof ligar>[0]): Promise<Ligada> {
+      if (noAr.transmissao || ligando) return falha('A câmera já está ligada.');
+      if (!navigator.mediaDevices) return falha('Este navegador não deixa usar a câmera aqui.');
+      ligando = true;
+      try {
+        return await ligar(pedido);
+      } finally {
+        ligando = false;
+      }
+    },
+    /** Outra câmera no lugar desta, sem que ninguém a perca de vista. */
+    async trocar(): Promise<void> {
+      const fluxo = noAr.fluxo;
+      const id = noAr.transmissao && (await escolher('Usar esta câmera'));
+      if (id === null || !fluxo || noAr.fluxo !== fluxo) return;
+      let nova: MediaStream;
+      try {
+        nova = await capturarCamera(id);
+      } catch (erro) {
+        aviso(textoDoErro(erro), true);
+        return;
+      }
+      const [trilha] = nova.getVideoTracks();
+      // Desligada enquanto a outra abria, fica desligada.
+      if (!trilha || !noAr.transmissao || noAr.fluxo !== fluxo) {
+        pararTrilhas(nova);
+        return;
+      }
+      vigiarFim(trilha);
+      for (const antiga of fluxo.getVideoTracks()) {
+        fluxo.removeTrack(antiga);
+        antiga.stop();
+      }
+      // O mesmo fluxo: o próximo espectador já o encontra assim.
+      fluxo.addTrack(trilha);
+      await noAr.sessao.replaceTrackEverywhere('video', trilha);
+      aoMudar(noAr.transmissao, fluxo);
+    },
+  };
+}
+
+export type Camera = ReturnType<typeof createCamera>;

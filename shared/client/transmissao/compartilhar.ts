@@ -1,0 +1,47 @@
+import { el } from '../dom.ts';
+import { type Aviso, modal } from '../ui/index.ts';
+import { capturarTela, completarSom } from './captura.ts';
+import { type AjustesDaTela, presetDeQualidade, qualidadeDe, salvar } from './qualidade.ts';
+import { criarSeletorQualidade } from './seletor.ts';
+import { criarEscolhaDeSom } from './som-da-tela.ts';
+
+/** O que a pessoa escolheu transmitir. */
+export interface TelaEscolhida {
+  /** Nada quando ela desistiu na janela do navegador. */
+  captura: Promise<MediaStream | null>;
+  /** Põe na captura o som escolhido; devolve por que ele falta, quando falta. */
+  completarSom: (captura: MediaStream) => Promise<string | null>;
+}
+
+interface OpcoesDoDialogo {
+  aviso: Aviso;
+  aoEscolher: (tela: TelaEscolhida) => void;
+  aoFechar: () => void;
+}
+
+/** O que se escolhe antes de o navegador perguntar qual tela. */
+export function abrirDialogoDaTela(ajustes: AjustesDaTela, { aviso, aoEscolher, aoFechar }: OpcoesDoDialogo): void {
+  const som = criarEscolhaDeSom();
+  const qualidade = qualidadeDe(ajustes);
+  modal({
+    titulo: 'Compartilhar tela',
+    sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
+    conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),
+    acoes: [
+      { texto: 'Cancelar', aoClicar: (fechar) => fechar() },
+      {
+        texto: 'Transmitir ao vivo',
+        classe: 'btn-primario',
+        aoClicar(fechar) {
+          salvar(Object.assign(ajustes, presetDeQualidade(qualidade.altura, qualidade.fps)));
+          fechar();
+          const escolha = som.valor();
+          // Nada se espera antes disto: o navegador só pergunta qual tela dentro do clique.
+          const captura = capturarTela(ajustes, escolha, aviso);
+          aoEscolher({ captura, completarSom: (capturada) => completarSom(capturada, escolha) });
+        },
+      },
+    ],
+    aoFechar,
+  });
+}

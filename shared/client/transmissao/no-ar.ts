@@ -1,0 +1,109 @@
+import type { ObterIce } from '../ice.ts';
+import type { Ligacao } from '../nucleo/ligacao.ts';
+import type { Transmissao } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { AjustesDeCodificacao } from './qualidade.ts';
+import { createHostSession } from './transmissor.ts';
+
+interface OpcoesDoNoAr {
+  ligacao: Ligacao;
+  getRtcConfig: ObterIce;
+  getSettings: () => AjustesDeCodificacao;
+  onViewerCount?: (quantos: number) => void;
+  /** Alguém abriu a transmissão, ou deixou de assistir. */
+  aoMovimento?: (movimento: 'entrou' | 'saiu') => void;
+  /** O servidor a encerrou, ou não a devolveu depois de uma queda. Aqui ela já acabou. */
+  aoPerder: (porque: 'encerrada' | 'nao-voltou') => void;
+}
+
+export type PedidoDeTransmissao = { salaId: string; titulo: string; fonte: string; tipo?: 'camera' };
+
+export const pararTrilhas = (fluxo: MediaStream | null): void => {
+  for (const trilha of fluxo?.getTracks() ?? []) trilha.stop();
+};
+
+/**
+ * A tela ou a câmera desta pessoa no ar: o servidor sabe dela, cada espectador recebe a sua cópia, e ela volta sozinha
+ * depois de uma queda.
+ */
+export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovimento, onViewerCount }: OpcoesDoNoAr) {
+  let minha: { transmissao: Transmissao; tokenRetomada: string } | null = null;
+  let fluxo: MediaStream | null = null;
+  const sessao = createHostSession({
+    ligacao,
+    getRtcConfig,
+    getSettings,
+    getStream: () => minha && fluxo,
+    getTid: () => minha?.transmissao.id ?? null,
+    onViewerCount,
+  });
+  const eMinha = (id: string) => id === minha?.transmissao.id;
+
+  /** Fecha tudo o que esta transmissão abriu, e só depois diz ao servidor. */
+  function encerrar({ avisarServidor = true } = {}): Transmissao | null {
+    const transmissao = minha?.transmissao ?? null;
+    minha = null;
+    sessao.closeAll();
+    pararTrilhas(fluxo);
+    fluxo = null;
+    if (transmissao && avisarServidor) ligacao.contar('stream:encerrar', { id: transmissao.id });
+    return transmissao;
+  }
+
+  ligacao.ouvir('stream:espectador-entrou', ({ id, socketEspectador, usuario }) => {
+    if (!eMinha(id)) return;
+    sessao.addViewer(socketEspectador);
+    // Sem o nome, é alguém que já assistia antes de uma queda.
+    if (usuario) aoMovimento?.('entrou');
+  });
+  ligacao.ouvir('stream:espectador-saiu', ({ id, socketEspectador }) => {
+    if (!eMinha(id)) return;
+    sessao.removeViewer(socketEspectador);
+    aoMovimento?.('saiu');
+  });
+  ligacao.ouvir('stream:encerrada', ({ id }) => {
+    if (!eMinha(id)) return;
+    encerrar({ avisarServidor: false });
+    aoPerder('encerrada');
+  });
+  ligacao.aoConectar(async () => {
+    if (!minha) return;
+    const { id } = minha.transmissao;
+    const resposta = await ligacao.perguntar('stream:retomar', { id, tokenRetomada: minha.tokenRetomada });
+    // Outra queda no meio: a próxima volta pergunta de novo.
+    if (resposta.ok || !eMinha(id) || !ligacao.conectada() || 'caiu' in resposta) return;
+    encerrar({ avisarServidor: false });
+    aoPerder('nao-voltou');
+  });
+
+  return {
+    sessao,
+    get transmissao() {
+      return minha?.transmissao ?? null;
+    },
+    get fluxo() {
+      return fluxo;
+    },
+    encerrar,
+    handleSignal: sessao.handleSignal,
+    /** Põe a captura no ar. Ela passa a ser daqui, e para se a transmissão não começar. */
+    async iniciar(captura: MediaStream, pedido: PedidoDeTransmissao): Promise<Resultado<{ transmissao: Transmissao }>> {
+      pararTrilhas(fluxo);
+      fluxo = captura;
+      const resposta = await ligacao.perguntar('stream:iniciar', pedido, (resposta) => {
+        if (!resposta.ok) return;
+        const { transmissao, tokenRetomada } = resposta;
+        const viva = captura.getVideoTracks().some(({ readyState }) => readyState === 'live');
+        if (fluxo === captura && viva) minha = { transmissao, tokenRetomada };
+        // A pessoa já desistiu: o servidor começou uma transmissão de ninguém.
+        else ligacao.contar('stream:encerrar', { id: transmissao.id });
+      });
+      if (fluxo === captura && minha) return { ok: true, transmissao: minha.transmissao };
+      pararTrilhas(captura);
+      if (fluxo === captura) fluxo = null;
+      return resposta.ok ? falha('') : resposta;
+    },
+  };
+}
+
+export type NoAr = ReturnType<typeof criarNoAr>;

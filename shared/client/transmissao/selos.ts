@@ -1,0 +1,47 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { EstadoDaPagina } from '../nucleo/estado.ts';
+import type { Transmissao } from '../protocolo/registros.ts';
+import type { SeloDeVoz } from '../voz/linhas.ts';
+
+/** Na linha de cada pessoa, o que ela transmite; um clique assiste. */
+export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: Transmissao) => void) {
+  function selo(camera: boolean, conteudo: () => Node | string): SeloDeVoz {
+    return ({ usuarioId, usuario, canalId }, souEu) => {
+      const transmissao = estado.transmissoes.find(
+        (cada) =>
+          cada.usuarioId === usuarioId &&
+          (cada.tipo === 'camera') === camera &&
+          (!cada.canalId || cada.canalId === canalId),
+      );
+      if (!transmissao) return null;
+      const minha = camera ? 'Sua câmera está ligada' : 'Você está transmitindo';
+      const dela = camera
+        ? `Câmera de ${usuario} — clique para ver`
+        : `${usuario} está transmitindo — clique para assistir`;
+      const dica = souEu ? minha : dela;
+      const abrir = (evento: Event) => {
+        // A linha abre o volume da pessoa.
+        evento.stopPropagation();
+        assistir(transmissao);
+      };
+      return el(
+        souEu ? 'span' : 'button',
+        {
+          class: [camera ? 'selo-camera' : 'selo-live', souEu && 'meu'].filter(Boolean).join(' '),
+          title: dica,
+          'aria-label': dica,
+          'data-id': `${transmissao.id}-selo`,
+          ...(souEu
+            ? { role: 'img' }
+            : { type: 'button', onclick: abrir, onkeydown: (evento: Event) => evento.stopPropagation() }),
+        },
+        conteudo(),
+      );
+    };
+  }
+  return {
+    aoVivo: selo(false, () => 'AO VIVO'),
+    camera: selo(true, () => icone(ICONES.camera)),
+  };
+}

@@ -1,0 +1,117 @@
+import { expect, type Page } from '@playwright/test';
+
+/** Os tons do som da tela, um em cada ouvido. */
+const [ESQUERDA, DIREITA] = [440, 1320];
+const LISTRA_PX = 4;
+
+/**
+ * No lugar da tela do computador, listras finas com um quadrado que anda e um tom em cada ouvido: pelo que chega se
+ * sabe se a imagem está nítida e o som, inteiro.
+ */
+export async function porTelaDeProva(page: Page, { altura = 720 } = {}): Promise<void> {
+  await page.addInitScript(
+    ({ altura, listra, tons }) => {
+      navigator.mediaDevices.getDisplayMedia = async () => {
+        const tela = new OffscreenCanvas((altura * 16) / 9, altura);
+        const quadro = document.createElement('canvas');
+        Object.assign(quadro, { width: tela.width, height: altura });
+        const pincel = quadro.getContext('2d', { alpha: false }) as CanvasRenderingContext2D;
+        for (let x = 0; x < tela.width; x += listra) {
+          pincel.fillStyle = (x / listra) % 2 === 0 ? '#fff' : '#000';
+          pincel.fillRect(x, 0, listra, altura);
+        }
+        const fluxo = quadro.captureStream(30);
+        let passos = 0;
+        const relogio = setInterval(() => {
+          if (fluxo.getVideoTracks()[0]?.readyState !== 'live') clearInterval(relogio);
+          pincel.fillStyle = '#7c5cff';
+          pincel.fillRect(0, altura - 64, tela.width, 64);
+          pincel.fillStyle = '#fff';
+          pincel.fillRect((passos++ * 8) % tela.width, altura - 64, 64, 64);
+        }, 33);
+        const contexto = new AudioContext();
+        const saida = new MediaStreamAudioDestinationNode(contexto, { channelCount: 2 });
+        const juntar = new ChannelMergerNode(contexto, { numberOfInputs: 2 });
+        for (const [lado, frequency] of tons.entries()) {
+          const tom = new OscillatorNode(contexto, { frequency });
+          tom.connect(new GainNode(contexto, { gain: 0.3 })).connect(juntar, 0, lado);
+          tom.start();
+        }
+        juntar.connect(saida);
+        for (const trilha of saida.stream.getAudioTracks()) fluxo.addTrack(trilha);
+        Reflect.set(window, 'telaDeProva', fluxo);
+        return fluxo;
+      };
+    },
+    { altura, listra: LISTRA_PX, tons: [ESQUERDA, DIREITA] },
+  );
+}
+
+export async function compartilharTela(page: Page): Promise<void> {
+  await page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Compartilhar tela' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
+}
+
+/** O que chega a uma janela do palco: as linhas da imagem, e quanto o claro e o escuro das listras diferem, até 255. */
+export const imagemDe = (page: Page, dona: string): Promise<{ linhas: number; contraste: number }> =>
+  page
+    .locator('.mural-item', { hasText: dona })
+    .locator('video')
+    .evaluate((video: HTMLVideoElement, listra) => {
+      const { videoWidth: largura, videoHeight: linhas } = video;
+      if (linhas === 0) return { linhas, contraste: 0 };
+      const quadro = new OffscreenCanvas(largura, linhas);
+      const pincel = quadro.getContext('2d') as OffscreenCanvasRenderingContext2D;
+      pincel.drawImage(video, 0, 0);
+      const { data } = pincel.getImageData(0, Math.round(linhas / 2), largura, 1);
+      const noMeio = (qual: number) => data[4 * (qual * listra + listra / 2)] ?? 0;
+      const pares = Array.from(
+        { length: Math.floor(largura / listra / 2) },
+        (_, i) => noMeio(2 * i) - noMeio(2 * i + 1),
+      );
+      return { linhas, contraste: Math.round(pares.reduce((soma, cada) => soma + cada, 0) / pares.length) };
+    }, LISTRA_PX);
+
+/** Espera a tela de alguém chegar inteira e nítida. */
+export const seVeNitida = (page: Page, dona: string, linhas = 720): Promise<void> =>
+  expect
+    .poll(
+      async () => {
+        const imagem = await imagemDe(page, dona);
+        return { linhas: imagem.linhas, nitida: imagem.contraste > 200 };
+      },
+      { timeout: 30_000, intervals: [100] },
+    )
+    .toEqual({ linhas, nitida: true });
+
+/** Quantos decibéis o tom de cada ouvido está acima do tom do outro, no som que chega de uma tela. */
+export const separacaoDoSom = (page: Page, dona: string): Promise<number[]> =>
+  page
+    .locator('.mural-item', { hasText: dona })
+    .locator('video')
+    .evaluate(
+      async (video: HTMLVideoElement, tons) => {
+        const contexto = new AudioContext({ sampleRate: 48_000 });
+        const separar = new ChannelSplitterNode(contexto, { numberOfOutputs: 2 });
+        contexto.createMediaStreamSource(video.srcObject as MediaStream).connect(separar);
+        const ouvidos = [0, 1].map((lado) => {
+          const analisador = new AnalyserNode(contexto, { fftSize: 4096, smoothingTimeConstant: 0 });
+          separar.connect(analisador, lado);
+          return analisador;
+        });
+        await new Promise((pronto) => setTimeout(pronto, 500));
+        const diferencas = ouvidos.map((ouvido, lado) => {
+          const niveis = new Float32Array(2048);
+          ouvido.getFloatFrequencyData(niveis);
+          const [dele = 0, doOutro = 0] = [tons[lado], tons[1 - lado]].map((hz = 0) => {
+            const perto = Math.round((hz * 4096) / 48_000);
+            return Math.max(...niveis.subarray(perto - 1, perto + 2));
+          });
+          return Math.round(dele - doOutro);
+        });
+        await contexto.close();
+        return diferencas;
+      },
+      [ESQUERDA, DIREITA],
+    );
