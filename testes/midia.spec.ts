@@ -207,8 +207,16 @@ test('as salas mudam de lugar arrastadas, e ficam nele', async ({ browser }) => 
   await ana.mouse.move(x, ate.y + 10, { steps: 8 });
   await ana.mouse.up();
   await expect.poll(ordem).toEqual(['Dois', 'Três', 'Um']);
-  // Soltar não abre a sala arrastada.
+  // O Esc desfaz um arrasto, e só isso. Soltar não abre a sala arrastada.
+  await ana.mouse.move(x, de.y + 10);
+  await ana.mouse.down();
+  await ana.mouse.move(x, ate.y + 10, { steps: 8 });
+  await ana.keyboard.press('Escape');
+  await ana.mouse.up();
+  expect(await ordem()).toEqual(['Dois', 'Três', 'Um']);
   await expect(ana.locator('#titulo-sala')).toHaveText('Três');
+  await bolhas.nth(0).click();
+  await expect(ana.locator('#titulo-sala')).toHaveText('Dois');
   await ana.reload();
   await expect.poll(ordem).toEqual(['Dois', 'Três', 'Um']);
 });
