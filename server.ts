@@ -45,7 +45,7 @@ export async function listen(): Promise<Server> {
         turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
         musica: 'desligada',
         email: correio.configurado ? 'smtp' : 'desligado',
-        doacoes: 'pix manual',
+        doacoes: montagem.mercadoPago ? 'mercado pago' : 'pix manual',
       });
       exclusoes.continuar();
       pronto(server);

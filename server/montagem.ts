@@ -10,12 +10,16 @@ import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Doacoes } from '../shared/doacoes/index.ts';
+import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Feedbacks } from '../shared/feedbacks.ts';
 import { Figurinhas } from '../shared/figurinhas.ts';
 import * as fundador from '../shared/fundador.ts';
 import type { Log } from '../shared/log.ts';
+import { Loja } from '../shared/loja/index.ts';
 import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
@@ -59,6 +63,13 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { log });
+  const eventos = new Eventos(db);
+  const { accessToken, url } = config.mercadoPago;
+  // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
+  const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
+  const mercadoPago = accessToken ? new MercadoPago({ accessToken, url, urlNotificacao }) : null;
   garantirFotoDoBot({ dbPath: config.dbPath, contas, midia, log });
   bot.definirAvatar(contas.buscarUsuario(bot.ID)?.avatar);
 
@@ -86,15 +97,19 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const { receberPassagem } = passagem;
 
   const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
-  const tempoReal = montarSocket({ ...servicos, io, receberPassagem });
+  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
   const { ganchos } = tempoReal;
-  const { router } = montarRotas({
+  const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
     push,
     exclusoes,
+    doacoes,
+    mercadoPago,
+    loja,
+    eventos,
     comunidade,
     feedbacks,
     correio,
@@ -110,6 +125,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     }),
   });
   const amostra = { log, falha: 'amostra de online falhou', campo: 'erro' } as const;
+  const conferencia = { log, falha: 'conferência de doações falhou', campo: 'erro' } as const;
   const relogios = [
     ...tempoReal.relogios,
     aCada(60_000, () => estatisticas.amostrar(), amostra),
@@ -117,6 +133,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
+    ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
   montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
 
@@ -138,6 +155,11 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     feedbacks,
     correio,
     push,
+    doacoes,
+    mercadoPago,
+    sincronizarDoacoes,
+    loja,
+    eventos,
     estatisticas,
     tempoReal,
     passagem,

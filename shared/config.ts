@@ -37,6 +37,8 @@ function chavePix(texto: string): string {
   return (limpa.startsWith('+') ? '+' : '') + limpa.replace(/\D/g, '');
 }
 
+const semBarraFinal = (endereco: string): string => endereco.replace(/\/+$/, '');
+
 const STUN_PADRAO = ['stun:stun.l.google.com:19302', 'stun:stun1.l.google.com:19302'];
 
 export function loadConfig(env: Ambiente = process.env) {
@@ -58,7 +60,7 @@ export function loadConfig(env: Ambiente = process.env) {
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),
     allowedOrigins: parseList(env.ALLOWED_ORIGINS).map(parseOrigem),
-    publicUrl: limpo('PUBLIC_URL').replace(/\/+$/, ''),
+    publicUrl: semBarraFinal(limpo('PUBLIC_URL')),
     pushContato: limpo('PUSH_CONTATO'),
     contatoEmail: limpo('CONTATO_EMAIL'),
     responsavel: limpo('RESPONSAVEL'),
@@ -107,7 +109,11 @@ export function loadConfig(env: Ambiente = process.env) {
       from: texto('SMTP_FROM'),
     },
     pix: { chave: chavePix(texto('PIX_CHAVE')), nome: texto('PIX_NOME'), cidade: texto('PIX_CIDADE', 'BRASIL') },
-    mercadoPago: { accessToken: limpo('MP_ACCESS_TOKEN'), webhookSecret: limpo('MP_WEBHOOK_SECRET') },
+    mercadoPago: {
+      accessToken: limpo('MP_ACCESS_TOKEN'),
+      webhookSecret: limpo('MP_WEBHOOK_SECRET'),
+      url: semBarraFinal(limpo('MP_API_URL') || 'https://api.mercadopago.com'),
+    },
     steam: { apiKey: limpo('STEAM_API_KEY') },
   };
 }

@@ -21,6 +21,7 @@ import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
+import { Eventos } from '../shared/eventos/index.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Transmissoes } from '../shared/streams.ts';
@@ -122,7 +123,8 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
   const atividades = new Atividades(db, { now: agora });
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades };
+  const eventos = new Eventos(db, { now: agora });
+  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, eventos };
 
   const http = createServer();
   const io = criarTempoReal(http, config);

@@ -6,7 +6,13 @@ import { cadastroIncompleto } from './quadro.ts';
 
 /** O registro da conta como só a dona vê. Sai daqui e de nenhum outro lugar. */
 export const criarPublico =
-  ({ contas, feedbacks }: Pick<OpcoesDasRotas, 'contas' | 'feedbacks'>) =>
+  ({
+    contas,
+    doacoes,
+    loja,
+    eventos,
+    feedbacks,
+  }: Pick<OpcoesDasRotas, 'contas' | 'doacoes' | 'loja' | 'eventos' | 'feedbacks'>) =>
   (conta: Conta): ContaPropria => ({
     id: conta.id,
     usuario: conta.usuario,
@@ -27,7 +33,7 @@ export const criarPublico =
     doadorTag: conta.doadorEm !== null && conta.doadorTag === 1,
     doadorNivel: conta.doadorNivel,
     doadorCentavos: conta.doadorCentavos,
-    admin: false,
+    admin: doacoes.ehAdmin(conta),
     fundador: fundador.eh(conta.id),
     nomeCompleto: conta.nomeCompleto,
     nascimento: conta.nascimento,
@@ -39,7 +45,7 @@ export const criarPublico =
     feedbacksNovos: fundador.eh(conta.id) ? feedbacks.novos() : 0,
     especiais: contas.especiaisDe(conta.id),
     presentesNovos: contas.presentesNaoVistos(conta.id),
-    lojaNovidades: [],
-    evento: null,
+    lojaNovidades: loja.novidadesPara(conta.id),
+    evento: eventos.paraUsuario(conta.id),
     pontos: conta.pontos,
   });

@@ -12,8 +12,21 @@ const dataOuNada = (ms: number | null): string | null => (ms === null ? null : d
 
 /** Os dados cadastrais, tudo o que se guarda de alguém num arquivo só, e o fim da conta. */
 export function ligarConta(contexto: Contexto): void {
-  const { contas, salas, amigos, comunidade, atividades, exclusoes, quadro, limites, ganchos, config, log, publico } =
-    contexto;
+  const {
+    contas,
+    salas,
+    amigos,
+    comunidade,
+    doacoes,
+    atividades,
+    exclusoes,
+    quadro,
+    limites,
+    ganchos,
+    config,
+    log,
+    publico,
+  } = contexto;
   const { alcanceDaSala, avisarMembros } = contexto;
   const { daConta } = quadro;
 
@@ -55,7 +68,7 @@ export function ligarConta(contexto: Contexto): void {
     amizades: amigos.listar(conta.id),
     atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
-    doacoes: [],
+    doacoes: doacoes.minhas(conta.id),
     comunidade: comunidade.dadosDe(conta.id),
     sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),

@@ -8,10 +8,13 @@ import { ligarComunidade } from './comunidade.ts';
 import { ligarConta } from './conta.ts';
 import { criarContexto } from './contexto.ts';
 import { ligarConvites } from './convites.ts';
+import { ligarDoacoes } from './doacoes.ts';
+import { ligarEventos } from './eventos.ts';
 import { ligarFeedbacks } from './feedbacks.ts';
 import { ligarFigurinhas } from './figurinhas.ts';
 import { ligarFotosDePost } from './fotos-de-post.ts';
 import { ligarImagens } from './imagens.ts';
+import { ligarLoja } from './loja.ts';
 import { ligarMensagens } from './mensagens.ts';
 import { ligarModeracao } from './moderacao.ts';
 import { ligarMusica } from './musica.ts';
@@ -44,6 +47,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFigurinhas,
     ligarPrevias,
     ligarPush,
+    ligarLoja,
+    ligarEventos,
     ligarComunidade,
     ligarFotosDePost,
     ligarModeracao,
@@ -51,7 +56,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFeedbacks,
   ];
   for (const ligar of familias) ligar(contexto);
+  const { sincronizarDoacoes } = ligarDoacoes(contexto);
 
   const router: Router = contexto.quadro.router;
-  return { router, tokenDaRequisicao, COOKIE };
+  return { router, tokenDaRequisicao, COOKIE, sincronizarDoacoes };
 }

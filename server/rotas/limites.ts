@@ -19,6 +19,11 @@ const tabela = ({ limits }: Configuracao) =>
     upload: [12, 0.3, ENVIOS],
     figurinha: [10, 0.2, ENVIOS],
     previa: [40, 0.5, 'Calma aí.'],
+    loja: [6, 0.2, CALMA],
+    doacao: [5, 0.02, 'Muitos pedidos de doação seguidos. Espere um pouco.'],
+    // As respostas destes dois não levam texto: quem pede é uma máquina.
+    avisoDePagamento: [30, 2, ''],
+    consultaDePagamento: [6, 0.5, ''],
     post: [5, 0.05, 'Muitas publicações seguidas. Espere um pouco.'],
     interacao: [30, 1, CALMA],
     compartilhar: [8, 0.1, CALMA],

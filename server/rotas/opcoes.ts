@@ -7,10 +7,14 @@ import type { Comunidade } from '../../shared/comunidade/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
 import type { Correio } from '../../shared/correio/index.ts';
+import type { Doacoes } from '../../shared/doacoes/index.ts';
+import type { MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
+import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Exclusoes } from '../../shared/exclusoes.ts';
 import type { Feedbacks } from '../../shared/feedbacks.ts';
 import type { Figurinhas } from '../../shared/figurinhas.ts';
 import type { Log } from '../../shared/log.ts';
+import type { Loja } from '../../shared/loja/index.ts';
 import type { Midia } from '../../shared/midia.ts';
 import type { Previas } from '../../shared/previas/index.ts';
 import type { Push } from '../../shared/push.ts';
@@ -32,6 +36,11 @@ export interface OpcoesDasRotas {
   atividades: Atividades;
   push: Push;
   exclusoes: Exclusoes;
+  doacoes: Doacoes;
+  /** Sem ele, quem recebe confere cada doação à mão. */
+  mercadoPago: MercadoPago | null;
+  loja: Loja;
+  eventos: Eventos;
   comunidade: Comunidade;
   feedbacks: Feedbacks;
   voz: Voz;

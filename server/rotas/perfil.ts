@@ -36,7 +36,4 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
   daConta.post('/perfil/bio', ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
 
   daConta.post('/perfil/fundo', ({ conta, dados }) => anunciar(contas.definirFundo(conta.id, dados.fundo)));
-
-  // Ainda sem a loja não há novidades por ver, e as páginas que as marcam não recebem um erro.
-  daConta.post('/loja/novidades/vistas', () => ({ ok: true }));
 }

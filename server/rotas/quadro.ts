@@ -212,6 +212,7 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       get: registrar('get', fundadora(autenticado)),
       post: registrar('post', fundadora(escrita)),
       delete: registrar('delete', fundadora(escrita)),
+      postEmPartes: registrar('post', fundadora(parte)),
     },
     /** O mesmo, numa sala de que a pessoa participa: o caminho traz `:salaId`. */
     naSala: {

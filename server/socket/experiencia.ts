@@ -1,3 +1,4 @@
+import { mensagemDe } from '../../shared/log.ts';
 import { fundosNovos } from '../../shared/regras/fundos.ts';
 import { nivelDe, tituloDe, XP_POR_MINUTO } from '../../shared/regras/niveis.ts';
 import type { Base } from './contexto.ts';
@@ -5,9 +6,9 @@ import type { Base } from './contexto.ts';
 /** Um relógio atrasado não perde o tempo das pessoas, mas um parado não o inventa. */
 const SEGUNDOS_MAX = 120;
 
-/** O tempo em voz vira experiência. */
+/** O tempo em voz vira experiência, e conta para o evento da temporada. */
 export function criarExperiencia(base: Base, { aoMudarPerfil }: { aoMudarPerfil: (usuarioId: string) => void }) {
-  const { contas, voz, agora, aoUsuario } = base;
+  const { contas, voz, eventos, agora, aoUsuario, log } = base;
   let ultimoTique = agora();
 
   function distribuirXp(segundos = 60): void {
@@ -22,6 +23,27 @@ export function criarExperiencia(base: Base, { aoMudarPerfil }: { aoMudarPerfil:
       if (nivel <= antes) continue;
       const fundos = fundosNovos(antes, nivel).map(({ nome }) => nome);
       aoUsuario(usuarioId, 'nivel:subiu', { nivel, titulo: tituloDe(nivel), fundos });
+      aoMudarPerfil(usuarioId);
+    }
+    contarEvento(segundos);
+  }
+
+  /** Aqui conta todo mundo que está em voz, mesmo sozinho ou sem ouvir. */
+  function contarEvento(segundos: number): void {
+    let contado: ReturnType<typeof eventos.somar>;
+    try {
+      contado = eventos.somar(voz.quemEstaNaVoz(), segundos);
+    } catch (erro) {
+      log('warn', 'evento: não consegui somar o tempo', { erro: mensagemDe(erro) });
+      return;
+    }
+    if (!contado) return;
+    const { id: eventoId, nome, premio, icone } = contado.evento;
+    for (const { usuarioId, segundos: total, concluiu } of contado.atualizados) {
+      aoUsuario(usuarioId, 'evento:progresso', { eventoId, segundos: total, concluido: concluiu });
+      if (!concluiu) continue;
+      log('info', 'evento: prêmio ganho', { evento: eventoId, usuario: usuarioId });
+      aoUsuario(usuarioId, 'evento:premio', { evento: nome, premio, icone });
       aoMudarPerfil(usuarioId);
     }
   }

@@ -6,6 +6,7 @@ import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Contas } from '../../shared/contas/index.ts';
+import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
@@ -24,6 +25,7 @@ export interface OpcoesDoTempoReal {
   transmissoes: Transmissoes;
   push: Push;
   atividades: Atividades;
+  eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
   config: Configuracao;

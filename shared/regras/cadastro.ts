@@ -1,11 +1,11 @@
 import { texto as lerTexto } from '../client/protocolo/campos.ts';
 import type { Resultado } from '../client/protocolo/resultado.ts';
 import { falha } from '../client/protocolo/resultado.ts';
+import { BRASILIA_MS } from './brasilia.ts';
 
 export const IDADE_MINIMA = 18;
 export const IDADE_MAXIMA = 110;
 const NOME_MAX = 80;
-const BRASILIA_MS = -3 * 60 * 60 * 1000;
 
 const PARTICULAS = new Set(['da', 'de', 'do', 'das', 'dos', 'e', 'di', 'du', 'van', 'von', 'del', 'la', 'le']);
 const FALSOS = new Set([

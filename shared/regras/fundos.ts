@@ -63,6 +63,15 @@ export const fundoPorId = new Map(FUNDOS.map((fundo) => [fundo.id, fundo]));
 
 const ESPECIAIS_ORIGINAIS = new Map(FUNDOS.filter(({ especial }) => especial).map((fundo) => [fundo.id, { ...fundo }]));
 
+/** Um especial que vem com o Quorbel, e não da loja. */
+export const ehEmbutido = (id: string): boolean => ESPECIAIS_ORIGINAIS.has(id);
+
+/** Um fundo que se compra, se ganha ou se recebe. */
+export function especialPorId(id: string | null | undefined): Fundo | undefined {
+  const fundo = fundoPorId.get(id ?? '');
+  return fundo?.especial ? fundo : undefined;
+}
+
 /** As variáveis de estilo que a arte de uma borda põe no avatar. */
 export const VARIAVEIS_ARTE = [
   '--dragao-arte',

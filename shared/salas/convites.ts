@@ -1,15 +1,14 @@
-import { randomBytes } from 'node:crypto';
 import type { LinhaDaSala } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import type { Convite } from '../client/protocolo/rotas.ts';
 import { transacao } from '../db/banco.ts';
+import { gerarCodigo } from '../id.ts';
 import { LIMITES } from './base.ts';
 import { SalasComMembros } from './membros.ts';
 
-/** Sem 0, 1, I, L e O, que se confundem quando alguém dita o código. */
-export const ALFABETO = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789';
 const VALIDADE_MS = 7 * 24 * 60 * 60 * 1000;
 const TENTATIVAS = 20;
+const TAMANHO = 8;
 
 /** Um convite com o que se mostra da sala a quem só tem o código. */
 export interface ConviteDaSala extends Convite {
@@ -20,9 +19,6 @@ export interface ConviteDaSala extends Convite {
   sala_icone: string | null;
   sala_membros: number;
 }
-
-export const gerarCodigo = (tamanho = 8): string =>
-  Array.from(randomBytes(tamanho), (byte) => ALFABETO[byte % ALFABETO.length]).join('');
 
 /** Os convites de uma sala: um código curto, com prazo e número de usos. */
 export class SalasComConvites extends SalasComMembros {
@@ -41,7 +37,7 @@ export class SalasComConvites extends SalasComMembros {
        VALUES (?, ?, ?, ?, ?, ?)`,
     );
     for (let tentativa = 0; tentativa < TENTATIVAS; tentativa++) {
-      const codigo = gerarCodigo();
+      const codigo = gerarCodigo(TAMANHO);
       const { changes } = inserir.run(codigo, salaId, usuarioId, agora, expira, usosMax);
       const convite = changes > 0 && this.buscarConvite(codigo);
       if (convite) return { ok: true, convite };

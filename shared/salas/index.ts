@@ -1,7 +1,7 @@
 import { SalasComHistorico } from './historico.ts';
 
 export { LIMITES, PAPEIS } from './base.ts';
-export { ALFABETO, type ConviteDaSala, gerarCodigo } from './convites.ts';
+export type { ConviteDaSala } from './convites.ts';
 export { type PedidoDeEnquete, PRAZOS_ENQUETE, validarEnquete } from './enquetes.ts';
 export { emojiValido, limpar } from './texto.ts';
 

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { aceita, apagarExcluidos, criarCenario, dizer } from '../../testes/cenario.ts';
 import { ID as BOT } from '../bot-musica.ts';
-import { ALFABETO, emojiValido, limpar, type Salas } from './index.ts';
+import { ALFABETO } from '../id.ts';
+import { emojiValido, limpar, type Salas } from './index.ts';
 
 const DIA_MS = 24 * 60 * 60 * 1000;
 

@@ -13,6 +13,9 @@ export function limpar(texto: unknown, limite: number): string {
   return cortar(bruto.replace(SUJEIRA, '').trim(), limite);
 }
 
+/** Um nome ou uma frase, numa linha só e sem limite: quem chama diz quanto cabe. */
+export const umaLinha = (texto: unknown): string => limpar(texto, Number.POSITIVE_INFINITY).replace(/\s+/g, ' ');
+
 const EMOJI_MAX = 32;
 const SO_EMOJI = /^[\p{Extended_Pictographic}\p{Emoji_Component}]+$/u;
 /** Dígitos e "#" também são peças de emoji; sozinhos, não são nenhum. */

@@ -1,0 +1,123 @@
+import { existsSync } from 'node:fs';
+import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
+import { LIMITES, type Midia } from '../../shared/midia.ts';
+import { lerCorpo, PARTE_MAX } from '../arquivos/receber.ts';
+import type { Contexto } from './contexto.ts';
+import { type Resposta, recusar, responder } from './resposta.ts';
+
+const ARQUIVO = /^[\w-]+\.(webp|png|jpg|gif)$/;
+
+function chegou(midia: Midia, arte: string): boolean {
+  try {
+    return existsSync(midia.caminhoAbsoluto(arte));
+  } catch {
+    return false;
+  }
+}
+
+/** A loja de bordas, o painel de quem a cuida, e os presentes do fundador. */
+export function ligarLoja(contexto: Contexto): void {
+  const { contas, loja, midia, push, config, quadro, limites, ganchos, log, publico, entregarMidia } = contexto;
+  const { aberta, daConta, doFundador } = quadro;
+
+  daConta.get('/loja/itens', () => ({ itens: loja.itens() }));
+  daConta.get('/loja/extrato', ({ conta }) => ({ pontos: conta.pontos, extrato: loja.extrato(conta.id) }));
+
+  daConta.post('/loja/comprar', ({ conta, dados: { item, usar } }) => {
+    const cheio = limites.loja(conta.id);
+    if (cheio) return cheio;
+    const compra = loja.comprar(conta.id, item);
+    if (!compra.ok) return recusar(400, compra.erro, { faltam: compra.faltam });
+    log('info', 'compra na loja', { usuario: conta.usuario, item, saldo: compra.saldo });
+    if (usar) {
+      contas.definirFundo(conta.id, item);
+      ganchos.aoMudarPerfil(conta.id);
+    }
+    return { ok: true, usuario: publico(contas.buscarUsuario(conta.id) ?? conta) };
+  });
+
+  daConta.post('/loja/novidades/vistas', ({ conta }) => {
+    loja.marcarNovidadesVistas(conta.id);
+    return { ok: true };
+  });
+
+  // Todos veem a arte em volta da foto de quem a usa, e uma folha de estilo a pede sem login.
+  aberta.get('/loja/arte/:arquivo', ({ de: { arquivo }, res }) => {
+    const caminho = ARQUIVO.test(arquivo) ? `loja/${arquivo}` : null;
+    return entregarMidia(res, caminho, caminho ?? undefined);
+  });
+
+  doFundador.get('/admin/loja', () => ({ itens: loja.painel() }));
+
+  doFundador.post('/admin/loja/arte', async ({ req, res }) => {
+    const conteudo = await lerCorpo(req, res, LIMITES.arteLoja);
+    const guardada = midia.guardarArteLoja(conteudo, req.get('content-type'));
+    return responder(guardada, 400, ({ caminho }) => ({ arte: caminho }));
+  });
+  doFundador.postEmPartes('/admin/loja/arte/partes', async ({ conta, req, res }) => {
+    const parte = await lerCorpo(req, res, PARTE_MAX);
+    const recebido = contexto.enviosEmPartes.receber(req, conta.id, parte, {
+      chave: 'loja:arte',
+      temporario: () => midia.temporario(),
+      limite: LIMITES.arteLoja,
+      cabe: (bytes) => midia.pasta.cabe(bytes),
+      concluir: (temporario) =>
+        responder(midia.adotarArteLoja(temporario, req.get('content-type')), 400, ({ caminho }) => ({ arte: caminho })),
+    });
+    return recebido as Resposta | RespostaDaRota<'POST /admin/loja/arte/partes'>;
+  });
+
+  /** O que mudou vale na hora em todas as páginas; quem cuida da loja recebe também a lista do painel. */
+  function anunciarCatalogo() {
+    const catalogo = loja.itens();
+    ganchos.aoTodos('loja:itens', { itens: catalogo });
+    return { itens: loja.painel(), catalogo };
+  }
+
+  /** Quem está fora também fica sabendo, se pediu para ser avisado. */
+  function anunciarNovidade({ id, nome }: { id: string; nome: string }): void {
+    ganchos.aoTodos('loja:novidade', { id });
+    const aviso = {
+      titulo: '✨ Nova borda nas Recompensas!',
+      corpo: `${nome} acabou de chegar. Venha ver como fica na sua foto!`,
+      url: `${config.publicUrl}/app?loja=1`,
+      tag: `loja-${id}`,
+    };
+    if (!push.ativo) return;
+    for (const usuarioId of push.inscritos()) if (!ganchos.conectado(usuarioId)) void push.enviar(usuarioId, aviso);
+  }
+
+  doFundador.post('/admin/loja/itens', ({ dados }) => {
+    if (dados.arte && !chegou(midia, dados.arte)) return recusar(400, 'A arte não chegou. Envie a imagem de novo.');
+    return responder(loja.salvarItem(dados), 400, ({ id, arteAntiga, novidade }) => {
+      midia.remover(arteAntiga);
+      log('info', 'loja: item salvo', { item: id });
+      const mudada = anunciarCatalogo();
+      if (novidade) anunciarNovidade(novidade);
+      return { ok: true, id, ...mudada };
+    });
+  });
+  doFundador.delete('/admin/loja/itens/:id', ({ de: { id } }) =>
+    responder(loja.removerItem(id), 400, ({ arte }) => {
+      midia.remover(arte);
+      log('info', 'loja: item apagado', { item: id });
+      return { ok: true, ...anunciarCatalogo() };
+    }),
+  );
+
+  doFundador.post('/admin/presentes', ({ conta, dados: { usuarioId = '', fundo = '' } }) =>
+    responder(contas.darPresente(usuarioId, fundo, conta.id), 400, () => {
+      log('info', 'presente dado', { para: usuarioId, fundo });
+      const quem = contas.buscarUsuario(usuarioId);
+      if (quem) {
+        const presente = { fundo, de: conta.usuario };
+        ganchos.aoUsuario(usuarioId, 'presente:recebido', { presente, usuario: publico(quem) });
+      }
+      return { ok: true };
+    }),
+  );
+  daConta.post('/presentes/vistos', ({ conta }) => {
+    contas.marcarPresentesVistos(conta.id);
+    return { ok: true };
+  });
+}

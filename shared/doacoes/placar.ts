@@ -1,0 +1,115 @@
+import type { ResumoDoDoador } from '../client/protocolo/registros.ts';
+import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import type { LinhaDoPlacar, PeriodoDoPlacar } from '../client/protocolo/rotas.ts';
+import type { Banco } from '../db/banco.ts';
+import { BRASILIA_MS } from '../regras/brasilia.ts';
+import { MINIMO, proximoNivel } from '../regras/doadores.ts';
+
+export const MINIMO_CENTAVOS = MINIMO * 100;
+const DOADORES_MAX = 1000;
+const ANONIMO = 'Doador anônimo';
+
+interface NoPlacar {
+  id: string;
+  usuario: string;
+  cor: string;
+  avatar: string | null;
+  mostra: number;
+  nivel: number;
+  centavos: number;
+  doacoes: number;
+}
+
+/** Ninguém doa menos que o mínimo: dizer que falta menos seria mentira. */
+const aoMenosUma = (centavos: number): number => Math.max(centavos, MINIMO_CENTAVOS);
+
+/** Quem doou, quanto, e onde está. */
+export class PlacarDeDoadores {
+  protected readonly db: Banco;
+  protected readonly now: () => number;
+
+  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+    this.db = db;
+    this.now = now;
+  }
+
+  inicioDoMes(): number {
+    const la = new Date(this.now() + BRASILIA_MS);
+    return Date.UTC(la.getUTCFullYear(), la.getUTCMonth(), 1) - BRASILIA_MS;
+  }
+
+  /** Entre somas iguais, fica na frente quem doou primeiro no período. */
+  private placar(desde: number, limite: number): NoPlacar[] {
+    return this.db
+      .prepare<NoPlacar>(
+        `SELECT u.id, u.usuario, u.cor, u.avatar, u.doador_tag AS mostra, u.doador_nivel AS nivel,
+           sum(d.centavos) AS centavos, count(*) AS doacoes
+         FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
+         WHERE d.estado = 'confirmada' AND d.resolvido_em >= ?
+         GROUP BY u.id ORDER BY sum(d.centavos) DESC, min(d.resolvido_em), u.id LIMIT ?`,
+      )
+      .all(desde, limite);
+  }
+
+  ranking(periodo: PeriodoDoPlacar = 'geral', limite = 50): LinhaDoPlacar[] {
+    const linhas = this.placar(periodo === 'mes' ? this.inicioDoMes() : 0, limite);
+    return linhas.map(({ id: _, mostra, usuario, cor, avatar, ...resto }, lugar) => ({
+      posicao: lugar + 1,
+      ...(mostra
+        ? { usuario, cor, avatar, anonimo: false }
+        : { usuario: ANONIMO, cor: null, avatar: null, anonimo: true }),
+      ...resto,
+    }));
+  }
+
+  resumo(usuarioId: string): ResumoDoDoador {
+    const { centavos, nivel } = this.db
+      .prepare<{ centavos: number; nivel: number }>(
+        'SELECT doador_centavos AS centavos, doador_nivel AS nivel FROM usuarios WHERE id = ?',
+      )
+      .get(usuarioId) ?? { centavos: 0, nivel: 0 };
+    const proximo = proximoNivel(centavos);
+    const noMes = this.placar(this.inicioDoMes(), DOADORES_MAX);
+    const lugar = noMes.findIndex(({ id }) => id === usuarioId);
+    const eu = noMes[lugar];
+    const acima = noMes[lugar - 1];
+    return {
+      centavos,
+      nivel,
+      proximo: proximo && { ...proximo, faltam: aoMenosUma(proximo.faltam) },
+      mes: {
+        centavos: eu?.centavos ?? 0,
+        posicao: eu ? lugar + 1 : null,
+        // Com somas iguais quem está acima continua acima: é preciso um centavo a mais.
+        paraPassar:
+          eu && acima
+            ? {
+                usuario: acima.mostra ? acima.usuario : ANONIMO,
+                faltam: aoMenosUma(acima.centavos - eu.centavos + 1),
+              }
+            : null,
+      },
+    };
+  }
+
+  /** A lista pública, do doador mais antigo ao mais novo. */
+  doadores(): { usuario: string; desde: number }[] {
+    return this.db
+      .prepare<{ usuario: string; desde: number }>(
+        `SELECT usuario, doador_em AS desde FROM usuarios WHERE doador_em IS NOT NULL
+         ORDER BY doador_em, rowid LIMIT ${DOADORES_MAX}`,
+      )
+      .all();
+  }
+
+  /** Quem esconde a tag aparece no placar como anônimo. */
+  definirTag(usuarioId: string, mostrar: boolean): Resultado {
+    const conta = this.db
+      .prepare<{ desde: number | null }>('SELECT doador_em AS desde FROM usuarios WHERE id = ?')
+      .get(usuarioId);
+    if (!conta) return falha('Conta não encontrada.');
+    if (conta.desde === null) return falha('A tag é para quem já doou.');
+    this.db.prepare('UPDATE usuarios SET doador_tag = ? WHERE id = ?').run(mostrar ? 1 : 0, usuarioId);
+    return { ok: true };
+  }
+}
