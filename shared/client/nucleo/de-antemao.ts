@@ -17,9 +17,11 @@ export async function trazerDeAntemao(): Promise<void> {
   await new Promise((pronto) => setTimeout(pronto, ESPERA_MS));
   for (const href of pecas) {
     await folga();
-    await new Promise((pronto) => {
-      const atributos = { rel: 'modulepreload', fetchpriority: 'low', href, onload: pronto, onerror: pronto };
-      document.head.append(el('link', atributos));
+    const veio = await new Promise<boolean>((pronto) => {
+      const fim = { onload: () => pronto(true), onerror: () => pronto(false) };
+      document.head.append(el('link', { rel: 'modulepreload', fetchpriority: 'low', href, ...fim }));
     });
+    // Numa linha que caiu, as outras também não viriam: cada uma vem com o clique dela.
+    if (!veio) return;
   }
 }
