@@ -83,6 +83,8 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     linha.setAttribute('role', 'button');
     linha.setAttribute('aria-haspopup', 'dialog');
     const abrir = (evento: Event) => {
+      // Os selos da linha têm o que fazer por si.
+      if (evento.target instanceof Element && evento.target.closest('button')) return;
       evento.preventDefault();
       abrirPerfil(usuarioId, linha, quem);
     };
