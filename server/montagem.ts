@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -26,6 +26,7 @@ import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
@@ -37,7 +38,12 @@ import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+export function montar(
+  config: Configuracao,
+  log: Log,
+  encerrando: () => boolean,
+  { buscar }: { buscar?: Buscar } = {},
+) {
   const db = abrir(config.dbPath);
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
@@ -55,7 +61,8 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const anexos = new Anexos(db, pasta('anexos'));
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
-  const exclusoes = new Exclusoes(db, { anexos, figurinhas, midia, log });
+  const sons = new Sons(db, pasta('sons'));
+  const exclusoes = new Exclusoes(db, { anexos, figurinhas, sons, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
     pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
@@ -63,6 +70,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
   const loja = new Loja(db, { log });
   const eventos = new Eventos(db);
@@ -96,14 +104,30 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, config, log };
-  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    sons,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    config,
+    log,
+  };
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
+    capas: new Capas({ buscar }),
+    steam,
     push,
     exclusoes,
     doacoes,

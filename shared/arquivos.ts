@@ -13,6 +13,8 @@ import {
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { texto } from './client/protocolo/campos.ts';
+import { cortar } from './regras/texto.ts';
 
 const PASTA_TMP = '.tmp';
 const TEMPORARIO_PARADO_MS = 600_000;
@@ -23,6 +25,16 @@ export const DISCO_CHEIO = 'O servidor está sem espaço para guardar arquivos a
 
 /** O nome de um arquivo guardado: nada que uma pessoa escreva chega ao disco. */
 export const nomeAoAcaso = (bytes: number): string => randomBytes(bytes).toString('base64url');
+
+/** O nome que a pessoa deu, numa linha só. */
+export function nomeLimpo(nome: unknown, limite: number): string {
+  const limpo = (texto(nome) ?? '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return cortar(limpo, limite);
+}
 
 /** Uma pasta de arquivos ao lado do banco. O banco guarda os caminhos a partir dela, sempre com "/". */
 export class Pasta {

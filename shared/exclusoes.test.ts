@@ -20,7 +20,11 @@ test('muitas salas excluídas juntas não param o servidor mais do que uma', asy
   const guardadas = () => db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens').get()?.n ?? 0;
 
   const nada = async () => {};
-  const servicos = { anexos: { apagarDe: () => 0, apagarDaSala: nada }, figurinhas: { apagarDaSala: nada } };
+  const servicos = {
+    anexos: { apagarDe: () => 0, apagarDaSala: nada },
+    figurinhas: { apagarDaSala: nada },
+    sons: { apagarDaSala: nada, removerEntrada() {} },
+  };
   const fim = new Exclusoes(db, { ...servicos, midia: { remover() {} }, log() {} }).continuar();
   const porVolta: number[] = [];
   for (let antes = 1500; antes > 0; antes = guardadas()) {

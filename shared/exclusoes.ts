@@ -4,6 +4,7 @@ import type { Banco } from './db/banco.ts';
 import type { Figurinhas } from './figurinhas.ts';
 import { type Log, mensagemDe } from './log.ts';
 import type { Midia } from './midia.ts';
+import type { Sons } from './sons.ts';
 
 /** Alguns milésimos de segundo de cada vez. */
 const LINHAS_POR_VEZ = 100;
@@ -33,6 +34,7 @@ export function marcarExclusao(db: Banco, tipo: Tipo, alvo: string, agora: numbe
 interface Opcoes {
   anexos: Pick<Anexos, 'apagarDe' | 'apagarDaSala'>;
   figurinhas: Pick<Figurinhas, 'apagarDaSala'>;
+  sons: Pick<Sons, 'apagarDaSala' | 'removerEntrada'>;
   midia: Pick<Midia, 'remover'>;
   log: Log;
 }
@@ -84,7 +86,7 @@ export class Exclusoes {
   }
 
   private async apagarSala(id: string): Promise<void> {
-    const { anexos, figurinhas, midia } = this.servicos;
+    const { anexos, figurinhas, sons, midia } = this.servicos;
     await this.esvaziar('mensagens', 'sala_id', id);
     await this.esvaziar('anexos', 'sala_id', id);
     // Com cada canal vão as marcas de leitura de todos os que passaram por ele.
@@ -94,10 +96,11 @@ export class Exclusoes {
     // Só agora: um arquivo que ainda chegava já não tem onde ficar.
     await anexos.apagarDaSala(id);
     await figurinhas.apagarDaSala(id);
+    await sons.apagarDaSala(id);
   }
 
   private async apagarConta(id: string): Promise<void> {
-    const { anexos, midia } = this.servicos;
+    const { anexos, midia, sons } = this.servicos;
     const dela = this.db.prepare<{ id: string }>('SELECT id FROM salas WHERE dono_id = ?').all(id);
     for (const sala of dela) await this.apagar({ alvo: sala.id, tipo: 'sala' });
     await this.esvaziar('reacoes', 'usuario_id', id);
@@ -105,10 +108,13 @@ export class Exclusoes {
     await this.aosPoucos(() => anexos.apagarDe(id));
     for (const [tabela, coluna] of DA_COMUNIDADE) await this.esvaziar(tabela, coluna, id);
     await this.aosPoucos(() => this.apagarPublicacao(id));
-    const imagens = this.db
-      .prepare<{ avatar: string | null; capa: string | null }>('SELECT avatar, capa FROM usuarios WHERE id = ?')
+    const arquivos = this.db
+      .prepare<{ avatar: string | null; capa: string | null; som: string | null }>(
+        'SELECT avatar, capa, som_entrada AS som FROM usuarios WHERE id = ?',
+      )
       .get(id);
-    for (const imagem of [imagens?.avatar, imagens?.capa]) midia.remover(imagem);
+    for (const imagem of [arquivos?.avatar, arquivos?.capa]) midia.remover(imagem);
+    sons.removerEntrada(arquivos?.som);
     this.db.prepare('DELETE FROM usuarios WHERE id = ?').run(id);
   }
 

@@ -3,6 +3,7 @@ import {
   extensaoDe,
   JPEG,
   nomeAoAcaso,
+  nomeLimpo,
   Pasta,
   semParametros,
   type TipoDeArquivo,
@@ -13,7 +14,6 @@ import { texto } from './client/protocolo/campos.ts';
 import type { Figurinha } from './client/protocolo/registros.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import type { Banco } from './db/banco.ts';
-import { cortar } from './regras/texto.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */
@@ -48,14 +48,7 @@ interface PedidoDeFigurinha {
   conteudo: unknown;
 }
 
-function limparNome(nome: unknown): string {
-  const limpo = (texto(nome) ?? '')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: são justamente eles que saem
-    .replace(/[\u0000-\u001f\u007f]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return cortar(limpo, LIMITES.nome);
-}
+const limparNome = (nome: unknown): string => nomeLimpo(nome, LIMITES.nome);
 
 /** Um tipo declarado que se aceita vale mais que o nome do arquivo, mesmo que os bytes o desmintam depois. */
 export function detectarTipo(tipoBruto: unknown, nomeArquivo: string): string | undefined {

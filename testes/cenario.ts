@@ -15,8 +15,8 @@ export const aceita = (resultado: Resultado): true | string => resultado.ok || r
 
 /** Espera sair do banco o que foi excluído; estes bancos não têm arquivos. */
 export function apagarExcluidos(db: Banco): Promise<void> {
-  const semArquivos = { apagarDe: () => 0, apagarDaSala: async () => {}, remover: () => {} };
-  const servicos = { anexos: semArquivos, figurinhas: semArquivos, midia: semArquivos };
+  const semArquivos = { apagarDe: () => 0, apagarDaSala: async () => {}, remover: () => {}, removerEntrada: () => {} };
+  const servicos = { anexos: semArquivos, figurinhas: semArquivos, sons: semArquivos, midia: semArquivos };
   const log = (_nivel: string, falha: string) => {
     throw new Error(falha);
   };

@@ -73,7 +73,7 @@ test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte'
 
   await abrirMenu(page, 'Capa do perfil');
   await expect(page.getByText(/^A capa do perfil é exclusiva para doadores/)).toBeVisible();
-  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(page.getByRole('dialog', { name: 'Apoie o Quorbel' })).toBeVisible();
 });
 
 test('o tema vale antes de qualquer código da página, e só se guarda o que se salva', async ({ browser }) => {
@@ -105,6 +105,8 @@ test('o tema vale antes de qualquer código da página, e só se guarda o que se
   await page.getByRole('button', { name: 'Salvar' }).click();
   await expect(page.getByText(/^Os temas animados são exclusivos para doadores/)).toBeVisible();
   await expect(raiz).not.toHaveAttribute('data-tema-animado');
+  await expect(page.getByRole('dialog', { name: 'Apoie o Quorbel' })).toBeVisible();
+  await page.keyboard.press('Escape');
 
   await abrirMenu(page, 'Cursor do Quorbel Ligado');
   await expect(raiz).not.toHaveClass(/cursor-quorbel/);

@@ -1,10 +1,28 @@
-import { type Browser, expect, type Page } from '@playwright/test';
+import { type Browser, type BrowserContext, expect, type Page } from '@playwright/test';
+import { CHAVE_VISTA, NOVIDADES } from '../shared/client/novidades/tabela.ts';
 
 export const SENHA = 'segredo bom';
 
+/** Num aparelho novo as novidades se abrem por cima de tudo. Aqui elas já foram vistas, até depois de se limpar o que ele guarda. */
+export const semNovidades = (contexto: BrowserContext) =>
+  contexto.addInitScript(
+    ([chave, vista]) => {
+      // Uma página em branco não tem onde guardar.
+      if (location.protocol.startsWith('http')) localStorage.setItem(chave, vista);
+    },
+    [CHAVE_VISTA, NOVIDADES[0]?.id ?? ''] as const,
+  );
+
 /** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
-export async function abrirPessoa(browser: Browser, raiz: string, nome: string, caminho = '/app'): Promise<Page> {
+export async function abrirPessoa(
+  browser: Browser,
+  raiz: string,
+  nome: string,
+  caminho = '/app',
+  email = `${nome.toLowerCase()}-${Date.now()}@x.test`,
+): Promise<Page> {
   const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
+  await semNovidades(contexto);
   const page = await contexto.newPage();
   page.on('pageerror', (erro) => {
     throw erro;
@@ -16,7 +34,7 @@ export async function abrirPessoa(browser: Browser, raiz: string, nome: string, 
   const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
     data: {
       usuario: nome,
-      email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+      email,
       senha: SENHA,
       nomeCompleto: `${nome} Lima`,
       nascimento: '1995-03-10',

@@ -9,7 +9,7 @@ import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Steam } from '../shared/atividades/index.ts';
 import type {
   Anuncios,
   NomeDeAnuncio,
@@ -24,6 +24,7 @@ import { abrir } from '../shared/db/index.ts';
 import { Eventos } from '../shared/eventos/index.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
+import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/streams.ts';
 import { Voz } from '../shared/voz.ts';
 
@@ -100,7 +101,7 @@ export function criarSala(db: Banco, ...pessoas: string[]) {
 }
 
 /** O tempo real inteiro sobre conexões de verdade e um banco em memória. Toda pessoa se chama pelo próprio id. */
-export async function subirTempoReal(ambiente: Record<string, string> = {}) {
+export async function subirTempoReal(ambiente: Record<string, string> = {}, { buscar }: { buscar?: Buscar } = {}) {
   let relogio = Date.now();
   const agora = () => relogio;
   const config = loadConfig({ CHAT_BURST: '1000', EVENTOS_BURST: '100000', ...ambiente });
@@ -112,6 +113,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const amigos = new Amigos(db);
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
   const anexos = new Anexos(db, { raiz: pasta });
+  const sons = new Sons(db, { raiz: join(pasta, 'sons') });
   const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
@@ -123,8 +125,23 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
   const atividades = new Atividades(db, { now: agora });
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   const eventos = new Eventos(db, { now: agora });
-  const servicos = { contas, salas, canais, cargos, amigos, anexos, voz, transmissoes, push, atividades, eventos };
+  const servicos = {
+    contas,
+    salas,
+    canais,
+    cargos,
+    amigos,
+    anexos,
+    sons,
+    voz,
+    transmissoes,
+    push,
+    atividades,
+    steam,
+    eventos,
+  };
 
   const http = createServer();
   const io = criarTempoReal(http, config);

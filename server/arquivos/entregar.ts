@@ -3,6 +3,7 @@ import type { Response } from 'express';
 
 const UM_ANO = 'private, max-age=31536000, immutable';
 const CINCO_MINUTOS = 'private, max-age=300';
+const SEMPRE_CONFERIDO = 'private, no-cache';
 
 const DO_ARQUIVO = ['Cache-Control', 'Content-Disposition', 'Content-Length', 'Content-Type', 'ETag', 'Last-Modified'];
 /** Recusas que respondem a uma condição ou a um pedaço que o cliente pediu; as outras são falhas nossas. */
@@ -15,18 +16,23 @@ interface Entrega {
   tipo: string;
   /** O endereço nunca muda de conteúdo. */
   paraSempre: boolean;
+  /** Se o endereço muda de conteúdo, o navegador pergunta a cada vez, em vez de guardá-lo um pouco. */
+  conferir?: boolean;
   disposicao?: string;
 }
 
 /** Manda um arquivo guardado. O que alguém enviou nunca roda como parte deste site. */
-export function entregar(res: Response, { raiz, caminho, tipo, paraSempre, disposicao }: Entrega): Promise<void> {
+export function entregar(
+  res: Response,
+  { raiz, caminho, tipo, paraSempre, conferir, disposicao }: Entrega,
+): Promise<void> {
   // Comprimido, mudaria de tamanho, e os pedaços pedidos não se encaixariam.
   res.locals.semCompressao = true;
   const cabecalhos = {
     // Com `setHeader`, porque `set` completaria o tipo guardado com um charset que ninguém conferiu.
     'Content-Type': tipo,
     'Content-Security-Policy': "default-src 'none'; sandbox",
-    'Cache-Control': paraSempre ? UM_ANO : CINCO_MINUTOS,
+    'Cache-Control': paraSempre ? UM_ANO : conferir ? SEMPRE_CONFERIDO : CINCO_MINUTOS,
     ...(disposicao && { 'Content-Disposition': disposicao }),
   };
   for (const [nome, valor] of Object.entries(cabecalhos)) res.setHeader(nome, valor);

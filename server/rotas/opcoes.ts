@@ -1,6 +1,6 @@
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Atividades } from '../../shared/atividades/index.ts';
+import type { Atividades, Capas, Steam } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Comunidade } from '../../shared/comunidade/index.ts';
@@ -19,6 +19,7 @@ import type { Midia } from '../../shared/midia.ts';
 import type { Previas } from '../../shared/previas/index.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
@@ -32,8 +33,11 @@ export interface OpcoesDasRotas {
   anexos: Anexos;
   midia: Midia;
   figurinhas: Figurinhas;
+  sons: Sons;
   previas: Previas;
   atividades: Atividades;
+  capas: Capas;
+  steam: Steam;
   push: Push;
   exclusoes: Exclusoes;
   doacoes: Doacoes;

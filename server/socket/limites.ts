@@ -14,6 +14,7 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>) {
     chat: balde(limits.chatBurst, limits.chatPerSec),
     sinal: balde(limits.signalBurst, limits.signalPerSec),
     reacao: balde(20, 4),
+    som: balde(3, 0.5),
     // Sinais atrasados são comuns quando alguém acaba de sair: o log conta um por minuto.
     sinalRecusado: balde(1, 1 / 60),
   };

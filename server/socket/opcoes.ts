@@ -1,7 +1,7 @@
 import type { Server } from 'socket.io';
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Atividades } from '../../shared/atividades/index.ts';
+import type { Atividades, Steam } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
@@ -10,6 +10,7 @@ import type { Eventos } from '../../shared/eventos/index.ts';
 import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/streams.ts';
 import type { Voz } from '../../shared/voz.ts';
 
@@ -21,10 +22,12 @@ export interface OpcoesDoTempoReal {
   cargos: Cargos;
   amigos: Amigos;
   anexos: Anexos;
+  sons: Sons;
   voz: Voz;
   transmissoes: Transmissoes;
   push: Push;
   atividades: Atividades;
+  steam: Steam;
   eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;

@@ -1,6 +1,8 @@
 import * as bot from '../../shared/bot-musica.ts';
+import type { Participante } from '../../shared/client/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
 import type { Anuncios } from '../../shared/client/protocolo/tempo-real.ts';
+import { EMOJI_PADRAO } from '../../shared/sons.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
@@ -16,11 +18,16 @@ interface Partes {
 
 type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
+type AnuncioDeSom = {
+  [Nome in 'som:tocar' | 'som:entrada']: [nome: Nome, dados: Anuncios[Nome]];
+}['som:tocar' | 'som:entrada'];
+
 const ESTADO = ['mudo', 'surdo', 'afk'] as const;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
 export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
-  const { salas, canais, cargos, amigos, voz, limites, log, ouvir, aConexao, aoUsuario, paraSala } = base;
+  const { contas, salas, canais, cargos, amigos, sons, voz, limites, log } = base;
+  const { ouvir, aConexao, aoUsuario, paraSala } = base;
   const { avisarPresencaDeTodoJeito } = presenca;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz } = avisosDeVoz;
 
@@ -93,6 +100,8 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
       aConexao(presente.socketId).emit('voz:entrou', { canalId: canal.id, participante: chegada });
     }
     avisarVoz(canal.id, salaId);
+    const jaEstava = [anterior, ...substituidos].some((antes) => antes?.canalId === canal.id);
+    if (!retomar && !jaEstava) tocarEntrada(salaId, entrada.participante);
     telas.religarEspectador(conexao, canal.id);
     if (salas.ehDm(salaId)) aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
     return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
@@ -159,7 +168,37 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     }
   });
 
-  ouvir('som:tocar', () => falha('Sons indisponíveis.'));
+  const aoCanal = (canalId: string, ...[nome, dados]: AnuncioDeSom) => {
+    for (const { socketId } of voz.doCanal(canalId)) aConexao(socketId).emit(nome, dados);
+  };
+
+  ouvir('som:tocar', (conexao, { somId }) => {
+    const quem = voz.participanteDoSocket(conexao.id);
+    if (!quem) return falha('Entre num canal de voz para tocar um som.');
+    const som = sons.buscar(somId);
+    if (som?.sala_id !== quem.salaId) return falha('Esse som não existe mais.');
+    if (!limites.temFicha('som', conexao)) return falha('Calma: espere um pouco antes do próximo som.');
+    const { canalId, socketId, usuarioId, usuario } = quem;
+    const { id, nome, emoji } = som;
+    aoCanal(canalId, 'som:tocar', {
+      somId: id,
+      nome,
+      emoji: emoji || EMOJI_PADRAO,
+      canalId,
+      socketId,
+      usuarioId,
+      usuario,
+    });
+    return { ok: true };
+  });
+
+  /** Todos no canal ouvem um doador chegar; não quem volta de uma queda, nem quem só trocou de aparelho. */
+  function tocarEntrada(salaId: string, { canalId, socketId, usuarioId }: Participante): void {
+    if (salas.ehDm(salaId)) return;
+    const conta = contas.buscarUsuario(usuarioId);
+    if (!conta?.doadorEm || !conta.somEntrada) return;
+    aoCanal(canalId, 'som:entrada', { canalId, socketId, usuarioId, v: conta.somEntrada });
+  }
 
   ouvir('dm:chamar', (conexao, { salaId }) => {
     const { conta } = conexao.data;

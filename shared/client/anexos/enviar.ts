@@ -113,7 +113,7 @@ export async function enviarAnexo(
   return anexo;
 }
 
-/** Manda uma imagem a uma rota de imagens; com `emPartes`, a rota também as recebe aos pedaços. */
+/** Manda uma imagem ou um som a uma rota que recebe o arquivo em si; com `emPartes`, a rota também as recebe aos pedaços. */
 export function enviarMidia<Resposta>(
   servidor: Servidor,
   {
@@ -121,11 +121,13 @@ export function enviarMidia<Resposta>(
     blob,
     emPartes = false,
     cabecalhos,
+    semTexto = 'Falha ao enviar a imagem.',
   }: {
     caminho: string;
     blob: Blob;
     emPartes?: boolean;
     cabecalhos?: Record<string, string>;
+    semTexto?: string;
   },
 ): Promise<Resposta> {
   const enviar = emPartes && blob.size > PARTE ? mandarEmPartes : mandar;
@@ -133,7 +135,7 @@ export function enviarMidia<Resposta>(
     dados: blob,
     tipo: tipoDe(blob),
     cabecalhos,
-    semTexto: 'Falha ao enviar a imagem.',
+    semTexto,
   });
 }
 

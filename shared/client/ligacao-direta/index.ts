@@ -2,7 +2,7 @@ import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
+import type { Canal } from '../protocolo/registros.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarPainel } from './painel.ts';
 import { mostrarChamada } from './recebida.ts';
@@ -12,11 +12,10 @@ interface OpcoesDaLigacao {
   voz: VozDaPagina;
   /** Abre a conversa com a pessoa e diz qual é; nada quando não deu. */
   abrirDmCom: (usuarioId: string) => Promise<string | null>;
-  selo?: (pessoa: ParticipanteNaLista) => HTMLElement | null;
 }
 
 /** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
-export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom, selo }: OpcoesDaLigacao) {
+export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }: OpcoesDaLigacao) {
   const { pagina, ligacao, casca, aviso, avatar, tentar } = nucleo;
   const { estado } = pagina;
   let tocando: { salaId: string; fechar: () => void } | null = null;
@@ -43,7 +42,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom, 
   pagina.observarJa(['detalhe'], () => {
     botao.hidden = canal() === null || !pagina.podeEscrever();
   });
-  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), selo });
+  ligarPainel(nucleo, { voz, canal, entrar: () => entrar() });
 
   function pararDeTocar(): void {
     tocando?.fechar();

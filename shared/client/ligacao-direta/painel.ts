@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
+import type { Canal, ParticipanteNaLista, Transmissao } from '../protocolo/registros.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 
 interface OpcoesDoPainel {
@@ -9,12 +9,17 @@ interface OpcoesDoPainel {
   /** O canal da ligação na conversa aberta; nada fora de uma conversa direta. */
   canal: () => Canal | null;
   entrar: () => void;
-  /** O que mais se diz de alguém na ligação, embaixo da foto. */
-  selo?: (pessoa: ParticipanteNaLista) => HTMLElement | null;
 }
 
 function botao(aoClicar: () => void): HTMLButtonElement {
   return el('button', { type: 'button', class: 'btn-icone', onclick: aoClicar });
+}
+
+/** Aqui a foto é tudo o que diz quem é. */
+function comNome(foto: HTMLElement, nome: string): HTMLElement {
+  foto.role = 'img';
+  foto.ariaLabel = nome;
+  return foto;
 }
 
 /** O desenho só muda com o estado: refeito debaixo do ponteiro, o botão perderia o clique. */
@@ -27,7 +32,7 @@ function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = fa
 }
 
 /** A ligação de uma conversa direta, acima das mensagens. */
-export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, selo }: OpcoesDoPainel): void {
+export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar }: OpcoesDoPainel): void {
   const { pagina, casca, avatar } = nucleo;
   const { estado } = pagina;
   const pessoas = el('div', { class: 'dm-chamada-pessoas' });
@@ -41,27 +46,34 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, selo }: Opcoes
   pintar(desligar, 'Desligar', ICONES.sairVoz);
   const aceitar = el('button', { type: 'button', class: 'btn btn-verde', onclick: entrar }, 'Entrar na chamada');
 
+  /** Da tela que já está aberta embaixo não é preciso avisar. */
+  function selosDe(pessoa: ParticipanteNaLista): Node[] {
+    const { transmissoes, assistindo } = estado;
+    const aVista = ({ id, usuarioId, tipo }: Transmissao) =>
+      usuarioId === pessoa.usuarioId && tipo === 'tela' && assistindo.has(id);
+    if (pessoa.usuarioId === pagina.euId() || transmissoes.some(aVista)) return [];
+    return voz.selos.flatMap((selo) => selo(pessoa, false) ?? []);
+  }
+
   function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
     const { socketId, usuarioId } = pessoa;
     // A foto de agora, e não a de quando a pessoa entrou.
     const quem = [estado.eu, estado.detalhe?.dm?.outro].find((conhecida) => conhecida?.id === usuarioId) ?? pessoa;
     const semSom = pessoa.surdo ? ICONES.foneMudo : pessoa.mudo && ICONES.micMudo;
-    const selos = [
-      selo?.(pessoa),
-      pessoa.afk && el('span', { class: 'selo-afk', title: 'Ausente: 10 minutos sem interagir' }, 'AFK'),
-    ].filter((um): um is HTMLElement => um instanceof HTMLElement);
+    const selos = selosDe(pessoa);
+    if (pessoa.afk) {
+      selos.push(el('span', { class: 'selo-afk', title: 'Ausente: 10 minutos sem interagir' }, 'AFK'));
+    }
     return el(
       'div',
       {
         class: estado.falando.has(socketId) ? 'dm-chamada-pessoa falando' : 'dm-chamada-pessoa',
         'data-sid': socketId,
-        role: 'img',
-        'aria-label': quem.usuario,
       },
       el(
         'div',
         { class: 'dm-chamada-foto' },
-        avatar(quem, 'avatar'),
+        comNome(avatar(quem, 'avatar'), quem.usuario),
         semSom && el('span', { class: 'dm-chamada-mudo' }, icone(semSom)),
       ),
       selos.length > 0 && el('div', { class: 'dm-chamada-selos' }, ...selos),
@@ -93,5 +105,5 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, selo }: Opcoes
   const rotulos = (desligado: boolean, oQue: string, [ligadoSvg, desligadoSvg]: [string, string]) =>
     [`${desligado ? 'Ativar' : 'Desativar'} ${oQue}`, desligado ? desligadoSvg : ligadoSvg, desligado] as const;
 
-  pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'eu'], desenhar);
+  pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'assistindo', 'eu'], desenhar);
 }

@@ -43,6 +43,8 @@ function encher(lista: HTMLSelectElement, aparelhos: readonly Aparelho[], atual:
 function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoMicrofone) => void) {
   let ajustes = normalizar(iniciais);
   let microfone: Microfone | null = null;
+  /** O mesmo, antes de o som passar por ele: já é preciso fechá-lo. */
+  let abrindo: Microfone | null = null;
   let teste: HTMLAudioElement | null = null;
   let fechado = false;
 
@@ -175,11 +177,13 @@ function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoM
         daSensibilidade.mostrar(nivel);
       },
     });
-    await aberto.montado;
     if (fechado) {
       aberto.parar();
       return;
     }
+    abrindo = aberto;
+    await aberto.montado;
+    if (fechado) return;
     microfone = aberto;
     // O que mudou enquanto ele abria.
     aberto.definir(ajustes).catch(mostrarErro);
@@ -234,7 +238,7 @@ function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoM
     fechar(): void {
       fechado = true;
       pararTeste();
-      microfone?.parar();
+      abrindo?.parar();
       navigator.mediaDevices?.removeEventListener('devicechange', listar);
     },
   };

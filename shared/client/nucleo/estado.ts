@@ -7,7 +7,13 @@ import type {
   StatusDePresenca,
   Transmissao,
 } from '../protocolo/registros.ts';
-import type { ConversaDireta, ListaDeAmigos, PessoaComPresenca, SalaNaTrilha } from '../protocolo/rotas.ts';
+import type {
+  ConversaDireta,
+  ListaDeAmigos,
+  PessoaComPresenca,
+  ResumoDaComunidade,
+  SalaNaTrilha,
+} from '../protocolo/rotas.ts';
 
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
@@ -42,6 +48,8 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** O que a comunidade tem de novo para a pessoa, e o que ela pode lá. */
+  comunidade: Readonly<ResumoDaComunidade>;
   /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
   minhaTransmissao: Transmissao | null;
   minhaCamera: Transmissao | null;
@@ -78,6 +86,7 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    comunidade: { suspenso: false, moderador: false, denuncias: 0, avisos: 0 },
     minhaTransmissao: null,
     minhaCamera: null,
     assistindo: new Set(),

@@ -1,6 +1,7 @@
 import type { Lido } from './campos.ts';
 import { amigos } from './rotas/amigos.ts';
 import { anexos } from './rotas/anexos.ts';
+import { atividades } from './rotas/atividades.ts';
 import { auth } from './rotas/auth.ts';
 import { canais } from './rotas/canais.ts';
 import { cargos } from './rotas/cargos.ts';
@@ -19,9 +20,11 @@ import { perfil } from './rotas/perfil.ts';
 import { previas } from './rotas/previas.ts';
 import { push } from './rotas/push.ts';
 import { salas } from './rotas/salas.ts';
+import { sons } from './rotas/sons.ts';
 
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
+export type * from './rotas/atividades.ts';
 export type * from './rotas/comunidade.ts';
 export type * from './rotas/convites.ts';
 export type * from './rotas/doacoes.ts';
@@ -30,6 +33,7 @@ export type * from './rotas/figurinhas.ts';
 export type * from './rotas/loja.ts';
 export type * from './rotas/mensagens.ts';
 export type * from './rotas/salas.ts';
+export type * from './rotas/sons.ts';
 
 /** Cada rota da API JSON, com o que lê e o que responde. As páginas só importam daqui tipos. */
 export const rotas = {
@@ -45,8 +49,10 @@ export const rotas = {
   ...anexos,
   ...imagens,
   ...figurinhas,
+  ...sons,
   ...musica,
   ...previas,
+  ...atividades,
   ...push,
   ...comunidade,
   ...feedback,

@@ -18,6 +18,7 @@ import type {
   PremioDoEvento,
   ResumoDeNotificacao,
   ResumoDoDoador,
+  Som,
   StatusDePresenca,
   StatusEscolhido,
   Transmissao,
@@ -141,6 +142,7 @@ export interface Anuncios {
   'sala:cargos': { salaId: string; cargos: Cargo[] };
   'sala:transmissoes': { salaId: string; transmissoes: Transmissao[] };
   'sala:figurinhas': { salaId: string; figurinhas: Figurinha[] };
+  'sala:sons': { salaId: string; sons: Som[] };
   'sala:voz': { salaId: string; emVoz: number };
 
   'chat:mensagem': { salaId: string; mensagem: Mensagem };

@@ -106,7 +106,7 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
   pagina.observar(['chamada', 'latenciaMs'], pintarSinal);
   pagina.observar(['chamada', 'falando'], () => {
     const { chamada, falando } = estado;
-    barra.classList.toggle('falando', !chamada.mudo && falando.has(chamada.meuSocket ?? ''));
+    barra.classList.toggle('falando', falando.has(chamada.meuSocket ?? ''));
   });
 
   return {

@@ -154,7 +154,9 @@ test('sem microfone se entra muda, e o que a pessoa escolhe por último é o que
   abrirMicrofone.mockRejectedValueOnce(semMicrofone());
   expect(await voz.definirMudo(false)).toBe(false);
   expect(aviso).toHaveBeenCalledWith('Nenhum microfone encontrado. Você continua na voz, só ouvindo.', true);
-  // Não foi ela que quis ficar muda.
+  // Não foi ela que quis ficar muda, nem quando deixou de ouvir por um instante.
+  voz.definirSurdo(true);
+  voz.definirSurdo(false);
   voz.sair();
   expect(estado.chamada.mudo).toBe(false);
 

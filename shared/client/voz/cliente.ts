@@ -65,17 +65,24 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   /** A entrada que ainda espera pelo servidor. */
   let entrada: { pedir: () => void; terminar: (fim: Entrada) => void } | null = null;
 
-  const fala = criarFala((chaves) => {
+  let ouvidas: ReadonlySet<string> = new Set();
+  function contarQuemFala(): void {
     const { mudo, meuSocket } = chamada;
-    const falando = new Set(chaves);
+    const falando = new Set(ouvidas);
     // O medidor ainda guarda um resto do som de quem acabou de se calar.
     if (falando.delete(EU) && !mudo) falando.add(meuSocket ?? EU);
     opcoes.aoFalar(falando);
+  }
+  const fala = criarFala((chaves) => {
+    ouvidas = chaves;
+    contarQuemFala();
   });
   const pares = criarPares({
     obterIce: opcoes.obterIce,
     enviar: (para, dados) => ligacao.contar('voz:sinal', { para, dados }),
-    eu: () => chamada.meuSocket,
+    // Enquanto a conexão volta, ninguém se liga ao id que ela tinha.
+    eu: () => (chamada.reconectando ? null : chamada.meuSocket),
+    presente: (id) => presentes.has(id),
     voz: () => microfone?.stream ?? null,
     acertarSom(id, som) {
       const pessoa = presentes.get(id) ?? '';
@@ -110,6 +117,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   function usarMicrofone(novo: Microfone): void {
     microfone = novo;
     calar();
+    // O que mudou enquanto a pessoa dava a permissão.
+    novo.definir(ajustes()).catch(() => {});
     fala.medir(EU, novo.stream);
   }
   /** Tudo o que a chamada abriu se fecha aqui. */
@@ -120,6 +129,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     latencia.parar();
     microfone?.parar();
     microfone = null;
+    ligandoMicrofone = null;
     presentes.clear();
     // Quem não tinha microfone não escolheu ficar muda no próximo canal.
     const mudo = mudaPorFalta ? chamada.surdo : chamada.mudo;
@@ -132,6 +142,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     presentes.clear();
     for (const { socketId, usuarioId } of participantes) presentes.set(socketId, usuarioId);
     mudar({ canalId: canal.id, salaId: canal.sala_id, entrandoEm: null, meuSocket: eu, reconectando: false });
+    // O id desta conexão muda a cada volta.
+    contarQuemFala();
     latencia.iniciar();
     ofertarATodos(participantes.map(({ socketId }) => socketId));
   }
@@ -239,15 +251,16 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       return false;
     }
     usarMicrofone(novo);
+    mudaPorFalta = false;
     const [trilha] = novo.stream.getAudioTracks();
     if (trilha) await pares.porVoz(trilha);
     return true;
   }
 
   function escolher(campos: Pick<Chamada, 'mudo' | 'surdo'>): void {
-    mudaPorFalta = false;
     mudar(campos);
     calar();
+    contarQuemFala();
     pares.acertar();
     ligacao.contar('voz:estado', campos);
   }
@@ -296,12 +309,13 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     async definirMudo(mudo: boolean): Promise<boolean> {
       const esta = ++escolhas;
       if (!mudo && chamada.canalId && !microfone) {
-        ligandoMicrofone ??= ligarMicrofone().finally(() => {
-          ligandoMicrofone = null;
-        });
-        const ligou = await ligandoMicrofone;
+        ligandoMicrofone ??= ligarMicrofone();
+        const ligando = ligandoMicrofone;
+        const ligou = await ligando;
+        if (ligando === ligandoMicrofone) ligandoMicrofone = null;
         if (!ligou || esta !== escolhas) return false;
       }
+      mudaPorFalta = false;
       // Os outros não podem ver muda quem eles ouvem: falar também volta a ouvir.
       escolher({ mudo, surdo: mudo && chamada.surdo });
       return true;

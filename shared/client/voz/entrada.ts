@@ -7,23 +7,25 @@ export type CanalDeVoz = Pick<LinhaDeCanal, 'id' | 'nome'>;
 /** Entrar num canal de voz, com o que se diz à pessoa, e o nome da chamada em que ela está. */
 export function criarEntrada({ pagina, aviso }: Nucleo, voz: Voz) {
   const { estado } = pagina;
-  let nome = '';
+  /** Canal → o nome da chamada nele. */
+  const nomes = new Map<string, string>();
   const canaisDeVoz = () => estado.detalhe?.canais.filter(({ tipo }) => tipo === 'voz') ?? [];
 
   const entrada = {
     /** A chamada continua quando outra sala se abre: o nome dela é o de quando se entrou. */
-    nome: () => nome,
+    nome(): string {
+      const { canalId, entrandoEm } = estado.chamada;
+      return nomes.get(canalId ?? entrandoEm ?? '') ?? '';
+    },
     /** Verdadeiro quando a pessoa está no canal, de agora ou de antes. */
     async entrar({ id, nome: nomeDoCanal }: CanalDeVoz): Promise<boolean> {
       if (id === estado.chamada.canalId) return true;
       const { detalhe } = estado;
       // Um moderador pode mover a pessoa para uma sala que não é a da tela.
       const dm = detalhe?.canais.some((canal) => canal.id === id) ? detalhe.dm : null;
-      const anterior = nome;
-      nome = dm ? `@${dm.outro.usuario}` : nomeDoCanal;
+      nomes.set(id, dm ? `@${dm.outro.usuario}` : nomeDoCanal);
       const resposta = await voz.entrar(id);
       if (!resposta.ok) {
-        if (estado.chamada.canalId) nome = anterior;
         if (resposta.erro !== undefined) aviso(resposta.erro || 'Não consegui entrar na voz.', true);
         return false;
       }
@@ -34,7 +36,7 @@ export function criarEntrada({ pagina, aviso }: Nucleo, voz: Voz) {
           `Você entrou${onde} sem microfone (${motivo}): está mutado, só ouvindo. Clique no microfone para tentar ligar.`,
           true,
         );
-      } else if (!dm) aviso(`Você entrou${onde}.`);
+      } else if (!dm) aviso(`Você entrou${onde}`);
       return true;
     },
     /** Só quem está no canal de uma transmissão a assiste. */

@@ -2,6 +2,7 @@ import { el } from '../dom.ts';
 import { criarIce } from '../ice.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.ts';
+import { aplicarSaida } from '../microfone/saida.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { sons } from '../sons.ts';
@@ -34,6 +35,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   ligacao.aoCair(silenciarVoltas);
   ligacao.ouvir('servidor:trocando', silenciarVoltas);
 
+  let falam: ReadonlySet<string> = new Set();
+  let soam: ReadonlySet<string> = new Set();
+  const acender = () => mudar({ falando: new Set([...falam, ...soam]) });
+
   const ausencia = criarAusencia({
     emVoz: () => estado.chamada.canalId !== null && !estado.chamada.reconectando,
     avisar(afk) {
@@ -57,7 +62,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
     aoFalar(falando) {
       if (falando.has(estado.chamada.meuSocket ?? '')) ausencia.interagiu();
-      mudar({ falando });
+      falam = falando;
+      acender();
     },
     aoMedir: (latenciaMs) => mudar({ latenciaMs }),
     aoMovimento(movimento) {
@@ -103,14 +109,21 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   return {
     ...controles,
     entrar,
+    /** Sai sem dizer nada: quem chama já disse por quê. */
+    desligar: voz.sair,
     garantirNoCanal,
     garantirParaTransmitir,
     obterIce,
     /** Cada recurso põe os seus. */
     selos,
     acrescentarBotoes: barra.acrescentar,
-    /** Sai sem dizer nada: quem chama já disse por quê. */
-    desligar: voz.sair,
+    /** Põe um som na saída da voz, no volume dela vezes o dele. */
+    aplicarSaida: (som: HTMLMediaElement, volume: number) => aplicarSaida(som, ajustes, volume),
+    /** Quem toca um som no canal se acende como quem fala. */
+    acender(conexoes: ReadonlySet<string>): void {
+      soam = conexoes;
+      acender();
+    },
     /** As pessoas de um canal de voz. */
     listaDe: linhas.de,
     /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */

@@ -27,6 +27,7 @@ const codigo = `
         pessoas.get(para)?.pares.receber(id, dados);
       },
       eu: () => id,
+      presente: (quem) => pessoas.has(quem),
       voz: () => pessoa.voz,
       acertarSom: () => {},
       aoOuvir(de, fluxo) {
@@ -92,6 +93,9 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
     abrir('a', 'bot-musica:s');`);
   await ouvem("ouve('a', 'bot-musica:s', 1300)");
 
+  // O último sinal de quem já saiu não abre nada.
+  await fazer("pessoa('a').pares.receber('saiu', { tipo: 'reconectar' })");
+  await page.waitForTimeout(200);
   expect(await page.locator('audio').count()).toBe(6);
   await fazer("for (const id of ['a', 'b', 'c', 'd', 'bot-musica:s']) pessoa(id).pares.fecharTodos()");
   expect(await page.locator('audio').count()).toBe(0);

@@ -7,6 +7,8 @@ interface OpcoesDosPares {
   enviar: (para: string, sinal: SinalDeVoz) => void;
   /** O id desta conexão na chamada; nada fora dela. */
   eu: () => string | null;
+  /** Se a pessoa ainda está na chamada. */
+  presente: (id: string) => boolean;
   /** A voz que sai daqui; nada sem microfone. */
   voz: () => MediaStream | null;
   /** Volume, silêncio e aparelho de quem toca neste elemento. */
@@ -45,7 +47,17 @@ interface ComoAbrir {
  * Uma conexão de som com cada pessoa da chamada. Quem chega oferta; os outros esperam. Uma conexão que se perde é
  * consertada enquanto os dois continuarem na chamada.
  */
-export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoPerder, aoFechar }: OpcoesDosPares) {
+export function criarPares({
+  obterIce,
+  enviar,
+  eu,
+  presente,
+  voz,
+  acertarSom,
+  aoOuvir,
+  aoPerder,
+  aoFechar,
+}: OpcoesDosPares) {
   const pares = new Map<string, Par>();
   const abrindo = new Map<string, Abertura>();
   const filas = new Map<string, Promise<void>>();
@@ -72,7 +84,8 @@ export function criarPares({ obterIce, enviar, eu, voz, acertarSom, aoOuvir, aoP
     const configuracao = await obterIce();
     if (abertura.desistiu) return null;
     abrindo.delete(id);
-    if (!eu()) return null;
+    // Um sinal de quem acabou de sair não liga ninguém.
+    if (!eu() || !presente(id)) return null;
 
     const pc = new RTCPeerConnection(configuracao);
     const som = new Audio();

@@ -1,0 +1,245 @@
+import { existsSync } from 'node:fs';
+import {
+  DISCO_CHEIO,
+  extensaoDe,
+  nomeAoAcaso,
+  nomeLimpo,
+  Pasta,
+  semParametros,
+  type TipoDeArquivo,
+  temAssinatura,
+} from './arquivos.ts';
+import { texto } from './client/protocolo/campos.ts';
+import type { Som } from './client/protocolo/registros.ts';
+import { falha, type Resultado } from './client/protocolo/resultado.ts';
+import type { Banco } from './db/banco.ts';
+
+export const LIMITES = { tamanho: 1024 ** 2, nome: 32, porSala: 30 } as const;
+export const EMOJI_PADRAO = '🔊';
+const EMOJI_MAX = 24;
+const PASTA_DE_ENTRADA = 'entrada';
+
+/** Um MP3 sem etiqueta começa por onze bits ligados, e o resto do segundo byte diz a versão dele. */
+const QUADROS_DE_MP3 = Array.from({ length: 32 }, (_, i) => `\xff${String.fromCharCode(0xe0 + i)}`);
+const comeca = (extensao: string, ...trechos: string[]): TipoDeArquivo => ({
+  extensao,
+  assinaturas: trechos.map((trecho) => [[0, trecho]]),
+});
+export const TIPOS: ReadonlyMap<string, TipoDeArquivo> = new Map([
+  ['audio/mpeg', comeca('mp3', 'ID3', ...QUADROS_DE_MP3)],
+  ['audio/ogg', comeca('ogg', 'OggS')],
+  [
+    'audio/wav',
+    {
+      extensao: 'wav',
+      assinaturas: [
+        [
+          [0, 'RIFF'],
+          [8, 'WAVE'],
+        ],
+      ],
+    },
+  ],
+  ['audio/webm', comeca('weba', '\x1a\x45\xdf\xa3')],
+]);
+/** Um som gravado no navegador vem como vídeo. */
+const APELIDOS = new Map([
+  ['audio/mp3', 'audio/mpeg'],
+  ['audio/x-wav', 'audio/wav'],
+  ['audio/wave', 'audio/wav'],
+  ['audio/vnd.wave', 'audio/wav'],
+  ['video/webm', 'audio/webm'],
+  ['application/ogg', 'audio/ogg'],
+]);
+const POR_EXTENSAO = new Map([
+  ['mp3', 'audio/mpeg'],
+  ['ogg', 'audio/ogg'],
+  ['oga', 'audio/ogg'],
+  ['opus', 'audio/ogg'],
+  ['wav', 'audio/wav'],
+  ['weba', 'audio/webm'],
+  ['webm', 'audio/webm'],
+]);
+
+interface LinhaDeSom {
+  id: string;
+  sala_id: string;
+  nome: string;
+  emoji: string | null;
+  tipo: string;
+  tamanho: number;
+  arquivo: string;
+  criado_por: string | null;
+  criado_em: number;
+}
+
+interface ArquivoDeSom {
+  nomeArquivo: string;
+  tipoBruto: unknown;
+  conteudo: unknown;
+}
+
+interface PedidoDeSom extends ArquivoDeSom {
+  salaId: string;
+  usuarioId: string;
+  nome: unknown;
+  emoji: unknown;
+}
+
+/** Um tipo declarado que se aceita vale mais que o nome do arquivo, mesmo que os bytes o desmintam depois. */
+export function detectarTipo(tipoBruto: unknown, nomeArquivo: string): string | undefined {
+  const declarado = semParametros(tipoBruto);
+  const oficial = APELIDOS.get(declarado) ?? declarado;
+  return TIPOS.has(oficial) ? oficial : POR_EXTENSAO.get(extensaoDe(nomeArquivo));
+}
+
+/** O que não é emoji vira o de sempre: por ele nenhum envio se perde. */
+export function limparEmoji(emoji: unknown): string {
+  const limpo = (texto(emoji) ?? '').trim();
+  const soEmoji =
+    /^(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}#*0-9]|\u200d|\ufe0f|\u20e3)+$/u.test(limpo);
+  const temDesenho = /[\p{Extended_Pictographic}\p{Regional_Indicator}]/u.test(limpo);
+  return limpo.length <= EMOJI_MAX && soEmoji && temDesenho ? limpo : EMOJI_PADRAO;
+}
+
+/** Os sons de cada sala, e o que toca quando um doador entra na voz. Cada aparelho baixa o som e toca o seu. */
+export class Sons {
+  private readonly db: Banco;
+  private readonly now: () => number;
+  private readonly pasta: Pasta;
+
+  constructor(
+    db: Banco,
+    { raiz, now = Date.now, reservaBytes }: { raiz: string; now?: () => number; reservaBytes?: number },
+  ) {
+    this.db = db;
+    this.now = now;
+    this.pasta = new Pasta(raiz, 'caminho de som fora da raiz', reservaBytes);
+  }
+
+  static publico({ id, nome, emoji, tipo, criado_em: criadoEm }: LinhaDeSom): Som {
+    return { id, nome, emoji: emoji || EMOJI_PADRAO, tipo, criadoEm };
+  }
+
+  /** O tipo de um som de entrada, que não tem linha no banco. */
+  static tipoDoArquivo(arquivo: string): string {
+    return POR_EXTENSAO.get(arquivo.split('.').at(-1) ?? '') ?? 'application/octet-stream';
+  }
+
+  listar(salaId: string): Som[] {
+    return this.db
+      .prepare<LinhaDeSom>('SELECT * FROM sons WHERE sala_id = ? ORDER BY criado_em, id')
+      .all(salaId)
+      .map(Sons.publico);
+  }
+
+  buscar(id: unknown): LinhaDeSom | undefined {
+    return this.db.prepare<LinhaDeSom>('SELECT * FROM sons WHERE id = ?').get(texto(id) ?? '');
+  }
+
+  private conferir({ nomeArquivo, tipoBruto, conteudo }: ArquivoDeSom): Resultado<{
+    tipo: string;
+    extensao: string;
+    conteudo: Buffer;
+  }> {
+    if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Arquivo vazio.');
+    if (conteudo.length > LIMITES.tamanho) return falha('Som grande demais (máximo 1 MB). Use um trecho curto.');
+    const tipo = detectarTipo(tipoBruto, nomeArquivo);
+    const conhecido = TIPOS.get(tipo ?? '');
+    if (!tipo || !conhecido) return falha('Formato não aceito. Envie MP3, OGG, WAV ou WEBM.');
+    if (!temAssinatura(conhecido, conteudo)) {
+      return falha('O conteúdo do arquivo não corresponde a um áudio válido.');
+    }
+    if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
+    return { ok: true, tipo, extensao: conhecido.extensao, conteudo };
+  }
+
+  guardar(pedido: PedidoDeSom): Resultado<{ som: Som }> {
+    const { salaId, usuarioId } = pedido;
+    const nome = nomeLimpo(pedido.nome, LIMITES.nome);
+    if (!nome) return falha('Dê um nome ao som.');
+    const conferido = this.conferir(pedido);
+    if (!conferido.ok) return conferido;
+    const daSala = this.db
+      .prepare<{ total: number; iguais: number }>(
+        'SELECT count(*) AS total, ifnull(sum(lower(nome) = lower(?)), 0) AS iguais FROM sons WHERE sala_id = ?',
+      )
+      .get(nome, salaId);
+    if ((daSala?.total ?? 0) >= LIMITES.porSala) {
+      return falha(`A sala já tem ${LIMITES.porSala} sons. Apague um para adicionar outro.`);
+    }
+    if (daSala?.iguais) return falha('Já existe um som com esse nome nesta sala.');
+
+    const { tipo, extensao, conteudo } = conferido;
+    const id = nomeAoAcaso(16);
+    const linha: LinhaDeSom = {
+      id,
+      sala_id: salaId,
+      nome,
+      emoji: limparEmoji(pedido.emoji),
+      tipo,
+      tamanho: conteudo.length,
+      arquivo: `${salaId}/${id}.${extensao}`,
+      criado_por: usuarioId,
+      criado_em: this.now(),
+    };
+    // A linha vem antes: se a sala foi excluída enquanto o som chegava, nada vai para o disco.
+    this.db
+      .prepare(
+        `INSERT INTO sons (id, sala_id, nome, emoji, tipo, tamanho, arquivo, criado_por, criado_em)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, salaId, nome, linha.emoji, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
+    try {
+      this.pasta.gravar(linha.arquivo, conteudo);
+    } catch (erro) {
+      this.esquecer(linha);
+      throw erro;
+    }
+    return { ok: true, som: Sons.publico(linha) };
+  }
+
+  remover(salaId: string, somId: string): boolean {
+    const linha = this.buscar(somId);
+    if (linha?.sala_id !== salaId) return false;
+    this.esquecer(linha);
+    return true;
+  }
+
+  private esquecer({ id, arquivo }: Pick<LinhaDeSom, 'id' | 'arquivo'>): void {
+    this.pasta.remover(arquivo);
+    this.db.prepare('DELETE FROM sons WHERE id = ?').run(id);
+  }
+
+  get raiz(): string {
+    return this.pasta.raiz;
+  }
+
+  /** Onde o arquivo está; nada quando ele já se foi. */
+  noDisco(arquivo: string): string | null {
+    try {
+      const caminho = this.pasta.caminho(arquivo);
+      return existsSync(caminho) ? caminho : null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** O som de agora só sai do disco depois de o novo estar lá. */
+  guardarEntrada({ anterior, ...arquivo }: ArquivoDeSom & { anterior: string | null }): Resultado<{ arquivo: string }> {
+    const conferido = this.conferir(arquivo);
+    if (!conferido.ok) return conferido;
+    const novo = `${PASTA_DE_ENTRADA}/${nomeAoAcaso(16)}.${conferido.extensao}`;
+    this.pasta.gravar(novo, conferido.conteudo);
+    this.removerEntrada(anterior);
+    return { ok: true, arquivo: novo };
+  }
+
+  removerEntrada(arquivo: string | null | undefined): void {
+    if (arquivo) this.pasta.remover(arquivo);
+  }
+
+  apagarDaSala(salaId: string): Promise<void> {
+    return this.pasta.removerPasta(salaId);
+  }
+}
