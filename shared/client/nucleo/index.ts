@@ -75,7 +75,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
   const novidades = ligarNovidades(nucleo);
   ligarFeedback(nucleo);
-  const doacoes = ligarDoacoes(nucleo);
+  const doacoes = ligarDoacoes(nucleo, { abrirFundos: niveis.abrirNivel });
   ligarConta(nucleo, { notificacoes, niveis, transmissao, doar: doacoes.abrir });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
