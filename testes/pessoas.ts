@@ -59,12 +59,20 @@ export async function pedirComo<T>(page: Page, metodo: string, caminho: string, 
 }
 
 export async function escrever(page: Page, texto: string): Promise<void> {
-  await page.getByLabel('Mensagem', { exact: true }).fill(texto);
+  await page.getByRole('textbox', { name: 'Mensagem', exact: true }).fill(texto);
   await page.keyboard.press('Enter');
 }
 
 /** Os textos da conversa, na ordem em que aparecem. */
 export const conversa = (page: Page): Promise<string[]> => page.locator('.msg-texto').allTextContents();
+
+/** Entra numa sala pela tela, com o convite colado. */
+export async function usarConvite(page: Page, convite: string): Promise<void> {
+  await page.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByRole('button', { name: 'Tenho um convite' }).click();
+  await page.getByLabel('Código ou link do convite').fill(convite);
+  await page.keyboard.press('Enter');
+}
 
 /** Cria uma sala pela tela e devolve o link de convite. */
 export async function criarSala(page: Page, nome: string): Promise<string> {
@@ -72,7 +80,7 @@ export async function criarSala(page: Page, nome: string): Promise<string> {
   await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
   await page.getByLabel('Nome da sala').fill(nome);
   await page.keyboard.press('Enter');
-  await expect(page.getByLabel('Mensagem', { exact: true })).toBeFocused();
+  await expect(page.getByRole('textbox', { name: 'Mensagem', exact: true })).toBeFocused();
   await page.getByRole('button', { name: 'Convidar' }).click();
   const link = page.getByLabel('Ou mande um link');
   await expect(link).toHaveValue(/\/convite\//);

@@ -74,7 +74,7 @@ const autorDe = ({ usuario_id: id, usuario, cor, avatar, fundo, doador }: Mensag
 
 /** A foto e o nome de quem escreveu abrem o cartão dele. O teclado chega às pessoas pela coluna delas. */
 function comCartao(elemento: HTMLElement, m: Mensagem, { abrirPerfil }: OpcoesDaMensagem): HTMLElement {
-  elemento.classList.add('msg-autor');
+  elemento.classList.add('abre-perfil');
   elemento.title = `Ver perfil de ${m.usuario}`;
   elemento.addEventListener('click', () => abrirPerfil(m.usuario_id, elemento, { ...m, ...autorDe(m) }));
   return elemento;
