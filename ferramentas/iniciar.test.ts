@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -11,7 +11,12 @@ const DO_SERVIDOR = ['package.json', 'package-lock.json', 'server.ts', 'server',
 function copiar(): string {
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-npm-start-'));
   for (const nome of DO_SERVIDOR) cpSync(join(RAIZ, nome), join(pasta, nome), { recursive: true });
-  symlinkSync(join(RAIZ, 'node_modules'), join(pasta, 'node_modules'));
+  // Um a um: se faltar instalar algo, a preparação esvazia a pasta desta cópia, e não a de todos.
+  const pacotes = join(pasta, 'node_modules');
+  mkdirSync(pacotes);
+  for (const nome of readdirSync(join(RAIZ, 'node_modules'))) {
+    symlinkSync(join(RAIZ, 'node_modules', nome), join(pacotes, nome));
+  }
   return pasta;
 }
 

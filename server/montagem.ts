@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
@@ -38,7 +38,12 @@ import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(config: Configuracao, log: Log, encerrando: () => boolean) {
+export function montar(
+  config: Configuracao,
+  log: Log,
+  encerrando: () => boolean,
+  { buscar }: { buscar?: Buscar } = {},
+) {
   const db = abrir(config.dbPath);
   const contas = new Contas(db);
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
@@ -65,6 +70,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     log,
   });
   const atividades = new Atividades(db);
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
   const loja = new Loja(db, { log });
   const eventos = new Eventos(db);
@@ -94,7 +100,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   darPrazo(server);
-  const io = criarTempoReal(server, config);
+  const io = criarTempoReal(server, config, encerrando);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
@@ -113,13 +119,15 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     config,
     log,
   };
-  const tempoReal = montarSocket({ ...servicos, eventos, io, receberPassagem });
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
     midia,
     figurinhas,
     previas,
+    capas: new Capas({ buscar }),
+    steam,
     push,
     exclusoes,
     doacoes,

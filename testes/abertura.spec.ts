@@ -26,13 +26,14 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
     const { pathname } = new URL(pedido.url());
     if (pathname.startsWith('/api/')) pedidos.push(pathname);
   });
+  const daConexao = ['/api/amigos', '/api/dms'];
   const deUmaVez = ['/api/auth/eu', '/api/salas', `/api/salas/${salaId}`];
   const abrir = () => bia.goto(`${servidor.url}/app?sala=${salaId}`);
   await abrir();
   await expect(bia.getByText('online', { exact: true })).toBeVisible();
   await expect.poll(() => conversa(bia)).toEqual(['antes']);
   await bia.waitForTimeout(300);
-  expect(pedidos.sort()).toEqual(deUmaVez);
+  expect(pedidos.sort()).toEqual([...daConexao, ...deUmaVez].sort());
 
   // Agora a conexão demora, e a conversa continua sem ela.
   let ligar = () => {};
@@ -61,6 +62,6 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
   await bia.waitForTimeout(300);
   await expect(async () => {
     ligar();
-    expect(new Set(pedidos)).toEqual(new Set([...deUmaVez.slice(1), `/api/salas/${salaId}/mensagens`]));
+    expect(new Set(pedidos)).toEqual(new Set([...daConexao, ...deUmaVez.slice(1), `/api/salas/${salaId}/mensagens`]));
   }).toPass();
 });

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { montar } from '../server/montagem.ts';
+import type { Buscar } from '../shared/atividades/index.ts';
 import { loadConfig } from '../shared/config.ts';
 import { abrirSocket, type Cliente, criarPessoa, entrar } from './tempo-real.ts';
 
@@ -14,7 +15,7 @@ export interface RespostaDaApi {
 }
 
 /** O servidor inteiro neste processo, com dados que somem no fim. Toda pessoa se chama pelo próprio id. */
-export async function subirApi(ambiente: Record<string, string> = {}) {
+export async function subirApi(ambiente: Record<string, string> = {}, deFora: { buscar?: Buscar } = {}) {
   // Com ponto, como `~/.local`: um servidor de arquivos distraído não entregaria nada daqui.
   const pasta = mkdtempSync(join(tmpdir(), '.quorbel-api-'));
   const config = loadConfig({ DB_PATH: join(pasta, 'q.db'), ESCRITA_BURST: '10000', ...ambiente });
@@ -22,6 +23,7 @@ export async function subirApi(ambiente: Record<string, string> = {}) {
     config,
     () => {},
     () => false,
+    deFora,
   );
   await new Promise<void>((pronto) => montagem.server.listen(0, '127.0.0.1', pronto));
   const url = `http://127.0.0.1:${(montagem.server.address() as AddressInfo).port}`;

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
-import { abrirPessoa, SENHA } from './pessoas.ts';
+import { abrirPessoa, SENHA, semNovidades } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -35,6 +35,7 @@ async function jornada(page: Page, raiz: string, email: string): Promise<void> {
     if (resposta.status() >= 400 && resposta.status() !== 401) erros.push(`${resposta.status()} ${resposta.url()}`);
   });
 
+  await semNovidades(page.context());
   await cadastrar(page, raiz, email);
   await expect(page).toHaveURL(`${raiz}/app`);
   await expect(page.locator('#eu-nome')).toHaveText('Ana');

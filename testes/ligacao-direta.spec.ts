@@ -70,7 +70,7 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
 
   // Por cima até de uma tela cheia, e nenhuma tecla a fecha nem chega à página de baixo.
   await bia.bringToFront();
-  await bia.getByLabel('Mensagem', { exact: true }).fill('pela metade');
+  await bia.getByRole('textbox', { name: 'Mensagem', exact: true }).fill('pela metade');
   await bia.locator('body').click();
   await bia.evaluate(() => document.querySelector('main.conversa')?.requestFullscreen());
   await ligarPeloCartao(ana, 'Bia');
@@ -82,7 +82,7 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   await expect(ana.getByText('Bia recusou a chamada.')).toBeVisible();
   await expect(painel(ana)).toBeHidden();
   for (const page of [bia, celular]) await expect(recebida(page)).toBeHidden();
-  await expect(bia.getByLabel('Mensagem', { exact: true })).toHaveValue('pela metade');
+  await expect(bia.getByRole('textbox', { name: 'Mensagem', exact: true })).toHaveValue('pela metade');
   await expect(bia.getByRole('dialog')).toHaveCount(0);
 
   await ligar();

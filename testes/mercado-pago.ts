@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { toBuffer } from 'qrcode';
 
 interface Pagamento {
   id: number;
@@ -11,7 +12,6 @@ interface Pagamento {
 }
 
 export const TOKEN = 'APP_USR-teste';
-const QR = Buffer.from('um PNG').toString('base64');
 
 /** Um serviço de pagamentos que fala o protocolo do Mercado Pago, e em que o teste decide quem paga. */
 export async function subirMercadoPago() {
@@ -47,7 +47,8 @@ export async function subirMercadoPago() {
     if (req.headers.authorization !== `Bearer ${TOKEN}`) return responder(401, { message: 'invalid access token' });
     if (metodo === 'POST') {
       const pagamento = criar(String(req.headers['x-idempotency-key']), corpo);
-      const transaction_data = { qr_code: `pix do pagamento ${pagamento.id}`, qr_code_base64: QR };
+      const pix = `pix do pagamento ${pagamento.id}`;
+      const transaction_data = { qr_code: pix, qr_code_base64: (await toBuffer(pix)).toString('base64') };
       return responder(201, { ...pagamento, point_of_interaction: { transaction_data } });
     }
     const pagamento = pagamentos.get(caminho.split('/').at(-1) ?? '');

@@ -1,10 +1,28 @@
-import { type Browser, expect, type Page } from '@playwright/test';
+import { type Browser, type BrowserContext, expect, type Page } from '@playwright/test';
+import { CHAVE_VISTA, NOVIDADES } from '../shared/client/novidades/tabela.ts';
 
 export const SENHA = 'segredo bom';
 
+/** Num aparelho novo as novidades se abrem por cima de tudo. Aqui elas já foram vistas, até depois de se limpar o que ele guarda. */
+export const semNovidades = (contexto: BrowserContext) =>
+  contexto.addInitScript(
+    ([chave, vista]) => {
+      // Uma página em branco não tem onde guardar.
+      if (location.protocol.startsWith('http')) localStorage.setItem(chave, vista);
+    },
+    [CHAVE_VISTA, NOVIDADES[0]?.id ?? ''] as const,
+  );
+
 /** Alguém com a conta criada, no próprio navegador, na página do aplicativo. Nenhum erro da página passa calado. */
-export async function abrirPessoa(browser: Browser, raiz: string, nome: string, caminho = '/app'): Promise<Page> {
+export async function abrirPessoa(
+  browser: Browser,
+  raiz: string,
+  nome: string,
+  caminho = '/app',
+  email = `${nome.toLowerCase()}-${Date.now()}@x.test`,
+): Promise<Page> {
   const contexto = await browser.newContext({ locale: 'pt-BR', timezoneId: 'America/Sao_Paulo' });
+  await semNovidades(contexto);
   const page = await contexto.newPage();
   page.on('pageerror', (erro) => {
     throw erro;
@@ -16,7 +34,7 @@ export async function abrirPessoa(browser: Browser, raiz: string, nome: string, 
   const resposta = await page.request.post(`${raiz}/api/auth/cadastrar`, {
     data: {
       usuario: nome,
-      email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+      email,
       senha: SENHA,
       nomeCompleto: `${nome} Lima`,
       nascimento: '1995-03-10',
@@ -41,12 +59,20 @@ export async function pedirComo<T>(page: Page, metodo: string, caminho: string, 
 }
 
 export async function escrever(page: Page, texto: string): Promise<void> {
-  await page.getByLabel('Mensagem', { exact: true }).fill(texto);
+  await page.getByRole('textbox', { name: 'Mensagem', exact: true }).fill(texto);
   await page.keyboard.press('Enter');
 }
 
 /** Os textos da conversa, na ordem em que aparecem. */
 export const conversa = (page: Page): Promise<string[]> => page.locator('.msg-texto').allTextContents();
+
+/** Entra numa sala pela tela, com o convite colado. */
+export async function usarConvite(page: Page, convite: string): Promise<void> {
+  await page.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByRole('button', { name: 'Tenho um convite' }).click();
+  await page.getByLabel('Código ou link do convite').fill(convite);
+  await page.keyboard.press('Enter');
+}
 
 /** Cria uma sala pela tela e devolve o link de convite. */
 export async function criarSala(page: Page, nome: string): Promise<string> {
@@ -54,7 +80,7 @@ export async function criarSala(page: Page, nome: string): Promise<string> {
   await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
   await page.getByLabel('Nome da sala').fill(nome);
   await page.keyboard.press('Enter');
-  await expect(page.getByLabel('Mensagem', { exact: true })).toBeFocused();
+  await expect(page.getByRole('textbox', { name: 'Mensagem', exact: true })).toBeFocused();
   await page.getByRole('button', { name: 'Convidar' }).click();
   const link = page.getByLabel('Ou mande um link');
   await expect(link).toHaveValue(/\/convite\//);

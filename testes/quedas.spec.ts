@@ -111,5 +111,5 @@ test('quem chega enquanto o servidor reinicia entra assim que ele volta', async 
   await ana.route('**/api/salas', (rota) => rota.fulfill({ status: 502, body: 'sem servidor' }), { times: 2 });
   await ana.goto(`${servidor.url}/app`);
   await expect(ana.getByRole('alert')).toHaveText('Falha ao carregar: Erro 502');
-  await expect(ana.getByRole('heading', { name: 'Escolha uma sala' })).toBeVisible(VOLTA);
+  await expect(ana.getByRole('heading', { name: 'Amigos' })).toBeVisible(VOLTA);
 });

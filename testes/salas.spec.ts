@@ -1,5 +1,5 @@
 import { type Browser, expect, test } from '@playwright/test';
-import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo, usarConvite } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -16,9 +16,7 @@ async function tresPessoasConversam(browser: Browser, raiz: string): Promise<voi
   await expect(bia.getByRole('heading')).toHaveText('Estudos 📚');
   await bia.getByRole('button', { name: /^Entrar/ }).click();
   const caio = await abrirPessoa(browser, raiz, 'Caio');
-  await caio.getByRole('button', { name: 'Tenho um convite' }).click();
-  await caio.getByLabel('Código ou link do convite').fill(link.toLowerCase());
-  await caio.keyboard.press('Enter');
+  await usarConvite(caio, link.toLowerCase());
   await expect(caio.getByText('Bem-vindo à sala!')).toBeVisible();
   const membros = ana.getByRole('complementary', { name: 'Membros' });
   await expect(membros.locator('.membro')).toHaveText([/Ana/, /Bia/, /Caio/]);
@@ -78,7 +76,7 @@ async function tresPessoasConversam(browser: Browser, raiz: string): Promise<voi
     .click();
   await bia.getByRole('menuitem', { name: 'Sair da sala' }).click();
   await bia.getByRole('button', { name: 'Sair da sala' }).click();
-  await expect(bia.getByRole('heading', { name: 'Escolha uma sala' })).toBeVisible();
+  await expect(bia.getByRole('heading', { name: 'Amigos' })).toBeVisible();
   await expect(bia.getByRole('alert')).toHaveCount(0);
   await expect(membros.locator('.membro')).toHaveText([/Ana/, /Caio/]);
   for (const page of [ana, bia, caio]) await page.context().close();
@@ -167,7 +165,7 @@ test('só com o teclado dá para escrever, responder, editar e mudar de sala', a
   await ana.keyboard.press('Escape');
   await expect(ana.getByRole('button', { name: 'Menu' })).toBeFocused();
   await ana.keyboard.press('Escape');
-  await expect(ana.getByRole('heading', { name: 'Escolha uma sala' })).toBeVisible();
+  await expect(ana.getByRole('heading', { name: 'Amigos' })).toBeVisible();
 });
 
 test('a última sala pedida vence, e o que se escreve espera no canal em que foi escrito', async ({ browser }) => {
@@ -254,5 +252,5 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   const fica = new URL(bia.url()).searchParams.get('sala');
   await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
   await expect(bia.getByRole('alert')).toHaveText('Você não faz mais parte dessa sala.');
-  await expect(canal).toHaveText('Escolha uma sala para conversar');
+  await expect(canal).toHaveText('Amigos');
 });

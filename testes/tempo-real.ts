@@ -9,7 +9,7 @@ import { montarSocket } from '../server/socket/index.ts';
 import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades } from '../shared/atividades/index.ts';
+import { Atividades, type Buscar, Steam } from '../shared/atividades/index.ts';
 import type {
   Anuncios,
   NomeDeAnuncio,
@@ -101,7 +101,7 @@ export function criarSala(db: Banco, ...pessoas: string[]) {
 }
 
 /** O tempo real inteiro sobre conexões de verdade e um banco em memória. Toda pessoa se chama pelo próprio id. */
-export async function subirTempoReal(ambiente: Record<string, string> = {}) {
+export async function subirTempoReal(ambiente: Record<string, string> = {}, { buscar }: { buscar?: Buscar } = {}) {
   let relogio = Date.now();
   const agora = () => relogio;
   const config = loadConfig({ CHAT_BURST: '1000', EVENTOS_BURST: '100000', ...ambiente });
@@ -125,6 +125,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
   const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
   const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
   const atividades = new Atividades(db, { now: agora });
+  const steam = new Steam({ chave: config.steam.apiKey, buscar });
   const eventos = new Eventos(db, { now: agora });
   const servicos = {
     contas,
@@ -138,11 +139,12 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}) {
     transmissoes,
     push,
     atividades,
+    steam,
     eventos,
   };
 
   const http = createServer();
-  const io = criarTempoReal(http, config);
+  const io = criarTempoReal(http, config, () => false);
   const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
   const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));

@@ -99,7 +99,6 @@ function montarSala(arquivo: string, mensagens: number) {
         const abertos = salas.canais.listarPara(id, 'p1').filter(({ bloqueado }) => !bloqueado);
         return Object.keys(
           salas.naoLidas(
-            id,
             'p1',
             abertos.map((canal) => canal.id),
           ),

@@ -15,6 +15,7 @@ const plataforma: Plataforma = {
   token: () => null,
   trabalhador: `${BASE}/sw.js`,
   lugarInicial: () => pergunta.get('sala') || pergunta.get('dm') || lerTextoLocal(ULTIMA),
+  pedidoInicial: (nome) => pergunta.get(nome),
   aoMudarDeLugar(salaId, ehDm) {
     const busca = salaId ? `?${ehDm ? 'dm' : 'sala'}=${encodeURIComponent(salaId)}` : '';
     history.replaceState(null, '', `${BASE}/app${busca}`);

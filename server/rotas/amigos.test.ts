@@ -2,6 +2,8 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
+import { contarConsultas } from '../../testes/cenario.ts';
+import { criarPessoa } from '../../testes/tempo-real.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 beforeAll(async () => {
@@ -35,6 +37,35 @@ test('dois amigos se acham, conversam, e um bloqueio fecha a conversa', async ()
     enviados: [],
     bloqueados: [],
   });
+});
+
+test('as listas de quem conhece 500 pessoas custam as mesmas consultas que as de quem conhece 5', async () => {
+  const gente = api.pessoa('popular');
+  const conhecer = (de: number, ate: number) => {
+    for (let n = de; n < ate; n++) {
+      criarPessoa(api.db, `amigo${n}`);
+      api.amigos.pedirPorId('popular', `amigo${n}`);
+      api.amigos.aceitar(`amigo${n}`, 'popular');
+      const conversa = api.amigos.abrirDm('popular', `amigo${n}`);
+      if (conversa.ok) api.salas.enviarMensagem(conversa.salaId, `amigo${n}`, 'oi');
+    }
+  };
+  const consultas = contarConsultas(api.db);
+  async function custo(): Promise<number[]> {
+    const custos: number[] = [];
+    for (const caminho of ['/amigos', '/dms']) {
+      const antes = consultas();
+      const { corpo } = await gente.pedir('GET', caminho);
+      custos.push(consultas() - antes);
+      const [primeiro] = (corpo.amigos ?? corpo.dms) as object[];
+      expect(primeiro).toMatchObject(caminho === '/dms' ? { naoLidas: 1 } : { status: 'offline' });
+    }
+    return custos;
+  }
+  conhecer(0, 5);
+  const comCinco = await custo();
+  conhecer(5, 500);
+  expect(await custo()).toEqual(comCinco);
 });
 
 test('o convite a um amigo chega na conversa dos dois, e vale uma vez', async () => {

@@ -3,13 +3,14 @@ import type { Contexto } from './contexto.ts';
 import { criado, Resposta, responder } from './resposta.ts';
 
 /** Amizades, bloqueios e conversas diretas. */
-export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }: Contexto): void {
+export function ligarAmigos({ amigos, salas, quadro, ganchos, comPresenca }: Contexto): void {
   const { daConta } = quadro;
   const avisar = (...quem: string[]) => ganchos.aoUsuario(quem, 'amigos:atualizar', {});
 
   daConta.get('/amigos', ({ conta }) => {
     const listas = amigos.listar(conta.id);
-    return { ...listas, amigos: listas.amigos.map(comPresenca) };
+    const ver = ganchos.verAgora();
+    return { ...listas, amigos: listas.amigos.map((amigo) => comPresenca(amigo, ver)) };
   });
 
   daConta.post('/amigos/pedidos', ({ conta, dados: { usuarioId, alvo } }) => {
@@ -47,15 +48,22 @@ export function ligarAmigos({ amigos, quadro, ganchos, comPresenca, naoLidasDa }
     }),
   );
 
-  daConta.get('/dms', ({ conta }) => ({
-    dms: amigos.listarDms(conta.id).map(
+  daConta.get('/dms', ({ conta }) => {
+    const conversas = amigos.listarDms(conta.id);
+    const ver = ganchos.verAgora();
+    const naoLidas = salas.naoLidasNasConversas(
+      conta.id,
+      conversas.map(({ salaId }) => salaId),
+    );
+    const dms = conversas.map(
       (dm): ConversaDireta => ({
         ...dm,
-        outro: comPresenca(dm.outro),
-        naoLidas: Object.values(naoLidasDa(dm.salaId, conta.id)).reduce((soma, quantas) => soma + quantas, 0),
+        outro: comPresenca(dm.outro, ver),
+        naoLidas: naoLidas[dm.salaId] ?? 0,
       }),
-    ),
-  }));
+    );
+    return { dms };
+  });
   daConta.post('/dms', ({ conta, dados }) =>
     responder(amigos.abrirDm(conta.id, dados.usuarioId ?? ''), 400, ({ nova, salaId, outro }) => {
       return new Resposta(nova ? 201 : 200, { dm: { salaId, outro: comPresenca(outro) } });

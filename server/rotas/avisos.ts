@@ -8,8 +8,12 @@ type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'tran
 
 /** O que se conta de uma sala: a quem pergunta agora, e a todos quando algo muda. */
 export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos }: Opcoes) {
-  const comPresenca = <Pessoa extends { id: string }>(pessoa: Pessoa): Pessoa & Presenca => {
-    const status = ganchos.statusVisivel(pessoa.id);
+  /** Para muita gente de uma vez, `ver` é um `verAgora` só. */
+  const comPresenca = <Pessoa extends { id: string }>(
+    pessoa: Pessoa,
+    ver = ganchos.statusVisivel,
+  ): Pessoa & Presenca => {
+    const status = ver(pessoa.id);
     return { ...pessoa, status, online: status !== 'offline' };
   };
 
@@ -31,7 +35,6 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
   ): Record<string, number> {
     const abertos = dela.filter(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
     return salas.naoLidas(
-      salaId,
       usuarioId,
       abertos.map(({ id }) => id),
     );

@@ -1,6 +1,7 @@
 import { toDataURL } from 'qrcode';
 import { ler, texto } from '../../shared/client/protocolo/campos.ts';
 import type { DoacaoPedida, PixDaDoacao } from '../../shared/client/protocolo/rotas.ts';
+import type { Conta } from '../../shared/contas/index.ts';
 import { type Aplicado, type Doacao, INDISPONIVEL } from '../../shared/doacoes/index.ts';
 import { assinaturaValida, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
 import { mensagemDe } from '../../shared/log.ts';
@@ -47,8 +48,8 @@ export function ligarDoacoes(contexto: Contexto) {
   const naoConsultei = ({ txid }: Doacao, erro: unknown) =>
     log('warn', 'não consegui consultar o pagamento', { txid, erro: mensagemDe(erro) });
 
-  async function pixDinamico(servico: MercadoPago, doacao: Doacao, email: string) {
-    const { id, centavos, txid, usuario_id: usuario } = doacao;
+  async function pixDinamico(servico: MercadoPago, doacao: Doacao, { usuario, email }: Conta) {
+    const { id, centavos, txid } = doacao;
     const { mpId, copiaECola, qrBase64, expiraEm } = await servico.criarPix(doacao, email);
     doacoes.vincularMp(id, mpId, expiraEm);
     log('info', 'doação pedida', { usuario, centavos, txid, mp: mpId });
@@ -78,7 +79,7 @@ export function ligarDoacoes(contexto: Contexto) {
     const { txid, centavos } = doacao;
     if (mercadoPago) {
       try {
-        return await pixDinamico(mercadoPago, doacao, conta.email);
+        return await pixDinamico(mercadoPago, doacao, conta);
       } catch (erro) {
         log('warn', 'Mercado Pago indisponível, usando o Pix estático', { txid, erro: mensagemDe(erro) });
       }
@@ -89,7 +90,7 @@ export function ligarDoacoes(contexto: Contexto) {
       return recusar(400, INDISPONIVEL);
     }
     const qr = await desenharQr(copiaECola);
-    log('info', 'doação pedida', { usuario: conta.id, centavos, txid });
+    log('info', 'doação pedida', { usuario: conta.usuario, centavos, txid });
     const { chave, nome } = config.pix;
     const pix: PixDaDoacao = { copiaECola, qr, chave, nome, automatico: false };
     return criado({ doacao: paraQuemDoou(doacao), pix });

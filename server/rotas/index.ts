@@ -1,6 +1,7 @@
 import type { Router } from 'express';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
+import { ligarAtividades } from './atividades.ts';
 import { ligarAuth } from './auth.ts';
 import { ligarCanais } from './canais.ts';
 import { ligarCargos } from './cargos.ts';
@@ -26,6 +27,7 @@ import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
 import { COOKIE, tokenDaRequisicao } from './sessao.ts';
 import { ligarSons } from './sons.ts';
+import { ligarSteam } from './steam.ts';
 
 export { COOKIE } from './sessao.ts';
 
@@ -48,6 +50,8 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
     ligarFigurinhas,
     ligarSons,
     ligarPrevias,
+    ligarAtividades,
+    ligarSteam,
     ligarPush,
     ligarLoja,
     ligarEventos,

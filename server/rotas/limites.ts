@@ -20,6 +20,8 @@ const tabela = ({ limits }: Configuracao) =>
     figurinha: [10, 0.2, ENVIOS],
     som: [6, 0.2, ENVIOS],
     previa: [40, 0.5, 'Calma aí.'],
+    capa: [40, 0.5, 'Calma aí.'],
+    steam: [20, 0.3, CALMA],
     loja: [6, 0.2, CALMA],
     doacao: [5, 0.02, 'Muitos pedidos de doação seguidos. Espere um pouco.'],
     // As respostas destes dois não levam texto: quem pede é uma máquina.

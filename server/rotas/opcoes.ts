@@ -1,6 +1,6 @@
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Atividades } from '../../shared/atividades/index.ts';
+import type { Atividades, Capas, Steam } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Comunidade } from '../../shared/comunidade/index.ts';
@@ -36,6 +36,8 @@ export interface OpcoesDasRotas {
   sons: Sons;
   previas: Previas;
   atividades: Atividades;
+  capas: Capas;
+  steam: Steam;
   push: Push;
   exclusoes: Exclusoes;
   doacoes: Doacoes;

@@ -17,15 +17,17 @@ function lerMusica(valor: unknown): MusicaOuvindo | null {
   return musica.artista && musica.titulo ? musica : null;
 }
 
-/** O que cada pessoa joga e ouve, contado pelo aplicativo dela. */
+/** O que cada pessoa joga e ouve, contado pelo aplicativo dela; o jogo, também pela Steam. */
 export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }) {
-  const { conexoes, ouvir, aoMudarSala } = base;
-  const { estaOnline, avisarPresencaDeTodoJeito, lembrarStatus } = presenca;
+  const { conexoes, contas, steam, atividades: historico, ouvir, aoMudarSala } = base;
+  const { estaOnline, verAgora, avisarPresencaDeTodoJeito, lembrarStatus } = presenca;
   const jogos = new Map<string, string>();
+  const jogosNaSteam = new Map<string, string>();
   const musicas = new Map<string, MusicaOuvindo>();
 
   // Quem se esconde não joga nem ouve nada: de fora, não se distingue de quem saiu.
-  const jogoDe = (usuarioId: string) => (estaOnline(usuarioId) && jogos.get(usuarioId)) || null;
+  const jogoDe = (usuarioId: string) =>
+    (estaOnline(usuarioId) && (jogos.get(usuarioId) ?? jogosNaSteam.get(usuarioId))) || null;
   const musicaDe = (usuarioId: string) => (estaOnline(usuarioId) && musicas.get(usuarioId)) || null;
 
   function avisarAtividade(usuarioId: string): void {
@@ -38,7 +40,10 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
     const jogo = jogoDe(usuarioId);
     const musica = musicaDe(usuarioId);
     fazer();
-    if (jogoDe(usuarioId) !== jogo) avisarAtividade(usuarioId);
+    if (jogoDe(usuarioId) !== jogo) {
+      avisarAtividade(usuarioId);
+      historico.registrar(usuarioId, jogoDe(usuarioId));
+    }
     const agora = musicaDe(usuarioId);
     if (agora?.artista === musica?.artista && agora?.titulo === musica?.titulo) return;
     for (const salaId of conexoes.salasCom(usuarioId)) {
@@ -59,6 +64,22 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
       }),
     );
 
+  /** A Steam responde por todos de uma vez. Enquanto isso gente sai, e quem saiu não joga. */
+  async function conferirSteam(): Promise<void> {
+    if (!steam.configurado) return;
+    const ver = verAgora();
+    const ligadas = contas.steamIdsDe(conexoes.contas().filter((id) => ver(id) !== 'offline'));
+    const jogando = await steam.jogandoAgora([...new Set(ligadas.values())]);
+    const novos = new Map<string, string>();
+    for (const [usuarioId, steamId] of ligadas) {
+      const jogo = jogando.get(steamId);
+      if (jogo && conexoes.tem(usuarioId)) novos.set(usuarioId, jogo);
+    }
+    for (const id of new Set([...jogosNaSteam.keys(), ...novos.keys()])) {
+      mudar(id, () => guardar(jogosNaSteam, id, novos.get(id) ?? null));
+    }
+  }
+
   ouvir('sala:atividade', ({ data: { conta } }, { jogo }) =>
     mudar(conta.id, () => guardar(jogos, conta.id, limpo(jogo, JOGO_MAX))),
   );
@@ -67,6 +88,7 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
   );
 
   return {
+    conferirSteam,
     atividadesDaSala: (salaId: string) => naSala(salaId, jogoDe),
     ouvindoNaSala: (salaId: string) => naSala(salaId, musicaDe),
 
@@ -78,6 +100,7 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
     esquecerAtividades: (usuarioId: string): void =>
       mudar(usuarioId, () => {
         jogos.delete(usuarioId);
+        jogosNaSteam.delete(usuarioId);
         musicas.delete(usuarioId);
       }),
 

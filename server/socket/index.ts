@@ -26,6 +26,7 @@ import { ligarVoz } from './voz.ts';
 
 const COLETA_MS = 15_000;
 const EXPERIENCIA_MS = 60_000;
+const STEAM_MS = 60_000;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
@@ -129,6 +130,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const relogios = [
     aCada(COLETA_MS, coletar, { log, falha: 'coleta falhou' }),
     aCada(EXPERIENCIA_MS, experiencia.contarTempo, { log, falha: 'experiência falhou' }),
+    aCada(STEAM_MS, atividades.conferirSteam, { log, falha: 'steam: "jogando agora" falhou', campo: 'erro' }),
   ];
 
   const ganchos: GanchosDeTempoReal = {
@@ -158,6 +160,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     // Os trabalhos dos relógios, para quem precisa deles agora.
     coletar,
     contarTempo: experiencia.contarTempo,
+    conferirSteam: atividades.conferirSteam,
     /** Daqui em diante quem se desliga já está a caminho da versão nova, e ninguém precisa saber. */
     aoTrocarDeVersao(): void {
       trocandoDeVersao = true;

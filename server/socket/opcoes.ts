@@ -1,7 +1,7 @@
 import type { Server } from 'socket.io';
 import type { Amigos } from '../../shared/amigos/index.ts';
 import type { Anexos } from '../../shared/anexos/index.ts';
-import type { Atividades } from '../../shared/atividades/index.ts';
+import type { Atividades, Steam } from '../../shared/atividades/index.ts';
 import type { Canais } from '../../shared/canais/index.ts';
 import type { Cargos } from '../../shared/cargos/index.ts';
 import type { Configuracao } from '../../shared/config.ts';
@@ -27,6 +27,7 @@ export interface OpcoesDoTempoReal {
   transmissoes: Transmissoes;
   push: Push;
   atividades: Atividades;
+  steam: Steam;
   eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;

@@ -51,6 +51,20 @@ export class AmigosComConversas extends AmigosComAmizades {
     return emComum !== undefined;
   }
 
+  /** O que a pessoa joga é de amigos e de quem está numa sala com ela; um bloqueio, de qualquer lado, esconde. */
+  podeVerJogos(eu: string, outro: string): boolean {
+    if (eu === outro) return true;
+    const relacao = this.relacao(eu, outro);
+    if (relacao === 'bloqueei' || relacao === 'bloqueado') return false;
+    return relacao === 'amigos' || this.compartilhamSala(eu, outro);
+  }
+
+  /** A Steam, também de quem só tem uma conversa com ela. */
+  podeVerSteam(eu: string, outro: string): boolean {
+    if (this.podeVerJogos(eu, outro)) return true;
+    return this.conversaDe(eu, outro) !== undefined && !this.bloqueados(eu, outro);
+  }
+
   podeAbrirDm(eu: string, outro: string): Resultado {
     if (!outro || outro === eu || !this.usuarioPublico(outro)) return falha('Pessoa não encontrada.');
     if (bot.eh(outro)) return falha('O Bot de Música só atende comandos no chat da sala (/play).');

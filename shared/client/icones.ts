@@ -18,6 +18,8 @@ const PESSOA = '<circle cx="10" cy="8.5" r="3.5"/><path d="M3.5 19c.6-3.4 3.1-5 
 const CONTROLE = '<rect x="2.5" y="7.5" width="19" height="10" rx="5"/><path d="M7.5 11v3M6 12.5h3"/>';
 const NOTAS =
   '<path d="M9 17.5v-11l10-2v11"/><circle cx="6.5" cy="17.5" r="2.5"/><circle cx="16.5" cy="15.5" r="2.5"/>';
+const TROFEU =
+  '<path d="M8 4h8v5a4 4 0 0 1-8 0zM8 5.5H4.5c0 3 1.5 4.5 3.7 4.5M16 5.5h3.5c0 3-1.5 4.5-3.7 4.5M12 13v4M8.5 20h7M10 17h4"/>';
 const BALAO = '<path d="M4 5.5h16v11H10l-4.5 3.5v-3.5H4z"/>';
 
 const CORPOS = {
@@ -70,6 +72,7 @@ const CORPOS = {
   enviar: '<path d="M4 12 20 4.5 16 20l-4.5-5.5z"/><path d="m11.5 14.5 4-5"/>',
   sairDaConta: '<path d="M12 4v8M7.5 6.7a7.5 7.5 0 1 0 9 0"/>',
   sair: '<path d="M14 4.5H6.5a2 2 0 0 0-2 2v11a2 2 0 0 0 2 2H14M10 12h10M16.5 8.5 20 12l-3.5 3.5"/>',
+  trofeu: TROFEU,
   engrenagem:
     '<circle cx="12" cy="12" r="3"/><path d="M12 3.5v2.3M12 18.2v2.3M3.5 12h2.3M18.2 12h2.3M6 6l1.6 1.6M16.4 16.4 18 18M18 6l-1.6 1.6M7.6 16.4 6 18"/>',
 } as const;
@@ -114,8 +117,7 @@ export const ICONES_CONTA = desenhar(
     foto: '<circle cx="12" cy="8.5" r="4"/><path d="M4.5 20c.7-4 3.7-6 7.5-6s6.8 2 7.5 6"/>',
     som: `${ALTO_FALANTE}<path d="M15.5 9a4 4 0 0 1 0 6M18 6.5a7.5 7.5 0 0 1 0 11"/>`,
     capa: QUADRO,
-    nivel:
-      '<path d="M8 4h8v5a4 4 0 0 1-8 0zM8 5.5H4.5c0 3 1.5 4.5 3.7 4.5M16 5.5h3.5c0 3-1.5 4.5-3.7 4.5M12 13v4M8.5 20h7M10 17h4"/>',
+    nivel: TROFEU,
     steam: STEAM,
     sino: '<path d="M6 16.5V11a6 6 0 0 1 12 0v5.5l1.5 1.5h-15zM10 20.5h4"/>',
     escudo: '<path d="M12 3.5 19 6v5.5c0 4.5-3 7.5-7 9-4-1.5-7-4.5-7-9V6z"/><path d="m9 12 2 2 4-4"/>',

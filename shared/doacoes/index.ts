@@ -6,14 +6,14 @@ import { gerarCodigo } from '../id.ts';
 import { type Log, mensagemDe } from '../log.ts';
 import { lancarPontos } from '../loja/pontos.ts';
 import { brCode } from '../pix.ts';
-import { centavosDe, ESTADOS, nivelDoador, reais } from '../regras/doadores.ts';
+import { centavosDe, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
 import { pontosDaDoacao } from '../regras/pontos.ts';
 import type { Pagamento } from './mercado-pago.ts';
 import { MINIMO_CENTAVOS, PlacarDeDoadores } from './placar.ts';
 
 export const LIMITES = {
   minimoCentavos: MINIMO_CENTAVOS,
-  maximoCentavos: 500_000,
+  maximoCentavos: MAXIMO * 100,
   pendentesPorUsuario: 5,
 } as const;
 export const INDISPONIVEL = 'As doações estão indisponíveis no momento.';

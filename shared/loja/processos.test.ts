@@ -96,7 +96,8 @@ test('duas confirmações, duas compras e dois minutos no mesmo instante contam 
 
 test('um processo morto no meio não deixa conta errada', async () => {
   const { processo, pronto, fim, comecar } = outroProcesso(`
-    for (;;) for (const quem of pessoas) {
+    // Se ninguém o matar, ele acaba sozinho.
+    for (const ate = Date.now() + 15_000; Date.now() < ate; ) for (const quem of pessoas) {
       const pedida = doacoes.pedir(quem, '7,35');
       doacoes.confirmar(pedida.doacao.id, 'chefe');
       loja.comprar(quem, 'dragao');

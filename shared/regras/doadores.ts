@@ -41,9 +41,10 @@ const DIA_E_HORA = new Intl.DateTimeFormat('pt-BR', {
 /** O dia e a hora de uma doação, no relógio do aparelho. */
 export const dataHora = (ms: number): string => DIA_E_HORA.format(ms);
 
-/** Os valores que a tela de doação oferece, e o menor que ela aceita, em reais. */
+/** Os valores que a tela de doação oferece, e entre quais outros se escolhe, em reais. */
 export const VALORES = [5, 10, 15, 20, 25] as const;
 export const MINIMO = 5;
+export const MAXIMO = 5000;
 
 export const ESTADOS = {
   pendente: 'Esperando confirmação',

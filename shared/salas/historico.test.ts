@@ -149,7 +149,7 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {
   const canais = ['s-geral', 'dois'];
-  const contar = (quem: string) => salas.naoLidas('s', quem, canais);
+  const contar = (quem: string) => salas.naoLidas(quem, canais);
   cenario.db.prepare('UPDATE membros SET entrou_em = ? WHERE usuario_id = ?').run(agora - 2 * DIA_MS, 'bia');
   const [antiga] = escrever(['de oito dias atrás']);
   cenario.db.prepare('UPDATE mensagens SET criado_em = ?').run(agora - 8 * DIA_MS);
@@ -180,5 +180,5 @@ test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias 
   // Quem escreve leu tudo até ali.
   escrever(['cheguei'], { quem: 'ana', canal: 'dois' });
   expect(contar('ana')).toEqual({ 's-geral': 1 });
-  expect(salas.naoLidas('s', 'ana', [])).toEqual({});
+  expect(salas.naoLidas('ana', [])).toEqual({});
 });

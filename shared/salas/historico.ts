@@ -102,13 +102,8 @@ export class SalasComHistorico extends SalasComBusca {
    * Quantas mensagens dos outros há por ler em cada canal, só onde há alguma. Cada conta olha no máximo as
    * últimas cem, então o tamanho do canal não pesa.
    */
-  naoLidas(salaId: string, usuarioId: string, canalIds: readonly string[]): Record<string, number> {
+  naoLidas(usuarioId: string, canalIds: readonly string[]): Record<string, number> {
     if (canalIds.length === 0) return {};
-    const membro = this.db
-      .prepare<{ entrou_em: number }>('SELECT entrou_em FROM membros WHERE sala_id = ? AND usuario_id = ?')
-      .get(salaId, usuarioId);
-    if (!membro) return {};
-    const desde = Math.max(membro.entrou_em, this.now() - JANELA_NUNCA_ABERTO_MS);
     const contas = this.db
       .prepare<{ canal: string; n: number }>(
         `SELECT c.value AS canal, (
@@ -116,12 +111,33 @@ export class SalasComHistorico extends SalasComBusca {
              SELECT criado_em FROM mensagens
              WHERE canal_id = c.value AND id > ifnull(l.mensagem_id, 0) AND usuario_id != ?
              ORDER BY id DESC LIMIT ?
-           ) WHERE l.mensagem_id IS NOT NULL OR criado_em >= ?
+           ) WHERE l.mensagem_id IS NOT NULL OR criado_em >= max(m.entrou_em, ?)
          ) AS n
-         FROM json_each(?) c LEFT JOIN leituras l ON l.canal_id = c.value AND l.usuario_id = ?`,
+         FROM json_each(?) c JOIN canais ca ON ca.id = c.value
+         JOIN membros m ON m.sala_id = ca.sala_id AND m.usuario_id = ?
+         LEFT JOIN leituras l ON l.canal_id = c.value AND l.usuario_id = m.usuario_id`,
       )
-      .all(usuarioId, LIMITES.naoLidas, desde, JSON.stringify(canalIds), usuarioId);
+      .all(usuarioId, LIMITES.naoLidas, this.now() - JANELA_NUNCA_ABERTO_MS, JSON.stringify(canalIds), usuarioId);
     return Object.fromEntries(contas.filter(({ n }) => n > 0).map(({ canal, n }) => [canal, n]));
+  }
+
+  /** Conversa direta → mensagens por ler, só as que têm alguma. Nelas cada um vê todos os canais. */
+  naoLidasNasConversas(usuarioId: string, salaIds: readonly string[]): Record<string, number> {
+    const canais = this.db
+      .prepare<{ id: string; sala_id: string }>(
+        "SELECT id, sala_id FROM canais WHERE tipo = 'texto' AND sala_id IN (SELECT value FROM json_each(?))",
+      )
+      .all(JSON.stringify(salaIds));
+    const porCanal = this.naoLidas(
+      usuarioId,
+      canais.map(({ id }) => id),
+    );
+    const total: Record<string, number> = {};
+    for (const { id, sala_id: salaId } of canais) {
+      const quantas = porCanal[id];
+      if (quantas) total[salaId] = (total[salaId] ?? 0) + quantas;
+    }
+    return total;
   }
 
   /** As leituras de muita gente, numa transação só. Responde as que valeram. */

@@ -1,4 +1,5 @@
 import { iniciaisDe } from '../../regras/texto.ts';
+import { opcaoVitrine } from '../comunidade/vitrine.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import { campoTexto } from '../ui/index.ts';
@@ -8,7 +9,7 @@ import type { Secao } from './secao.ts';
 
 const NOME_MAX = 60;
 
-/** O rosto da sala: a imagem e o nome. */
+/** O rosto da sala: a imagem, o nome e, para o dono, se ela aparece para todo mundo. */
 export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos, ...tela }) => {
   const { pedir, tentar, aviso, plataforma } = nucleo;
   const trocar = () => trocarImagemDaSala(nucleo, detalhe().sala);
@@ -28,7 +29,12 @@ export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos,
     el('button', { type: 'button', class: 'btn btn-fantasma', onclick: trocar }, 'Enviar imagem'),
   );
   const { campo, input } = campoTexto('Nome da sala', '', undefined, NOME_MAX);
-  conteudo.append(titulo, soOlhar, el('div', { class: 'aj-sala' }, imagem, enviar), campo);
+  const vitrine = opcaoVitrine(nucleo, {
+    sala: () => detalhe().sala,
+    aoMudar: (sala) => tela.mudarSala({ sala }),
+  });
+  const naComunidade = el('div', {}, el('hr', { class: 'divisa' }), el('h2', {}, 'Comunidade'), vitrine.elemento);
+  conteudo.append(titulo, soOlhar, el('div', { class: 'aj-sala' }, imagem, enviar), campo, naComunidade);
 
   let pintada = '';
   function pintarImagem(pode: boolean): void {
@@ -75,6 +81,8 @@ export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos,
     enviar.hidden = !pode;
     input.disabled = !pode;
     pintarImagem(pode);
+    naComunidade.hidden = !direitos().souDono;
+    vitrine.pintar();
     const semMexer = input.value.trim() === posto && detalhe().sala.nome !== posto;
     if (semMexer || !pode) porNome();
   }

@@ -1,3 +1,5 @@
+import { insistir } from '../nucleo/insistir.ts';
+
 interface Lugar<T> {
   pedir: () => Promise<T>;
   atual: () => T | null;
@@ -17,22 +19,26 @@ export function listaViva<T>({ pedir, atual, mostrar }: Lugar<T>) {
     do {
       deNovo = false;
       noCaminho = [];
-      const lida: T | null = await pedir().catch(() => null);
-      // Sem resposta, fica o que se sabia; e o que se sabe vale mais do que uma resposta já vencida.
+      const lida: T | null = await insistir(pedir).catch(() => null);
+      // Recusada, fica o que se sabia; e o que se sabe vale mais do que uma resposta já vencida.
       if (lida === null || (deNovo && atual() !== null)) continue;
       mostrar(noCaminho.reduce<T>((lista, mudar) => mudar(lista), lida));
     } while (deNovo);
   }
 
+  /** Pedida durante outra leitura, faz mais uma no fim dela. */
+  function ler(): Promise<void> {
+    if (lendo) deNovo = true;
+    lendo ??= lerAteValer().finally(() => {
+      lendo = null;
+    });
+    return lendo;
+  }
+
   return {
-    /** Pedida durante outra leitura, faz mais uma no fim dela. */
-    ler(): Promise<void> {
-      if (lendo) deNovo = true;
-      lendo ??= lerAteValer().finally(() => {
-        lendo = null;
-      });
-      return lendo;
-    },
+    ler,
+    /** Espera a leitura que o aviso de uma mudança já começou; sem nenhuma, faz uma. */
+    emDia: (): Promise<void> => lendo ?? ler(),
     /** Uma mudança que serve tanto ao que está na tela quanto à resposta que ainda vem. */
     mudar(fazer: (lista: T) => T): void {
       noCaminho.push(fazer);

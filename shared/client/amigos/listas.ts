@@ -81,8 +81,8 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
   });
 
   return {
-    /** Lê as amizades de novo; o servidor também avisa, mas quem acaba de agir espera por isto. */
-    lerAmizades: amizades.ler,
+    /** Quem acaba de mudar uma amizade espera até a lista mostrar a mudança. */
+    amizadesEmDia: amizades.emDia,
     /** Uma conversa que acaba de ser aberta. A que já está na lista não sai do lugar. */
     acrescentar: (dm: Pick<ConversaDireta, 'salaId' | 'outro'>) =>
       conversas.mudar((lista) =>

@@ -34,7 +34,7 @@ function marcar(botao: HTMLElement, sim: boolean): void {
 }
 
 /** Escolher a cor do aplicativo, com ele mesmo de prévia. Fechar sem salvar traz a de antes. */
-export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'aviso'>): void {
+export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'aviso'>, doar: () => void): void {
   const doador = pagina.estado.eu?.doou ?? false;
   let escolha = temaEscolhido();
   const paleta = el('input', {
@@ -115,6 +115,7 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
     if (!doador && ANIMADOS.some(({ id }) => id === escolha.id)) {
       fechar();
       aviso('Os temas animados são exclusivos para doadores. Apoie o Quorbel para liberar.');
+      doar();
       return;
     }
     definirTema(escolha);

@@ -6,10 +6,10 @@ import type { Mensagem } from '../protocolo/registros.ts';
 const ALTURA_MAX = 160;
 
 /** A caixa cresce com o texto até um limite, e então rola. */
-export function ajustarAltura(entrada: HTMLTextAreaElement): void {
+export function ajustarAltura(entrada: HTMLTextAreaElement, maxima = ALTURA_MAX): void {
   entrada.style.height = '';
   if (entrada.scrollHeight <= entrada.clientHeight) return;
-  entrada.style.height = `${Math.min(entrada.scrollHeight, ALTURA_MAX)}px`;
+  entrada.style.height = `${Math.min(entrada.scrollHeight, maxima)}px`;
 }
 
 export interface OpcoesDoCompositor {

@@ -7,17 +7,19 @@ import { pintarNome } from '../nomes.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { linkParaPrevia, vagaDaPrevia } from '../previas/index.ts';
-import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
 import { cartaoDeConvite, conviteNoTexto } from '../salas/cartao-de-convite.ts';
 import { selos } from '../selos.ts';
 import type { AcoesDoChat } from './acoes.ts';
 import { textoComLinks } from './links.ts';
 import { abrirMenuDaMensagem } from './menu.ts';
-
-const NOMES_NA_REACAO = 6;
+import { botoesDeReacao } from './reacoes.ts';
 
 /** Quem escreveu, como a mensagem o traz. */
 export type Autor = Pick<Mensagem, 'usuario' | 'cor' | 'avatar' | 'fundo' | 'doador'> & { id: string };
+
+/** O cartão de um endereço da própria página escrito num texto, ou nada quando ele não está lá. */
+export type CartaoDoTexto = (texto: string) => HTMLElement | null;
 
 export interface OpcoesDaMensagem {
   avatar: (autor: Autor) => HTMLElement;
@@ -29,6 +31,8 @@ export interface OpcoesDaMensagem {
   abrirPerfil: AbrirPerfil;
   /** A pessoa aceitou um convite numa mensagem. */
   aoEntrar: (sala: { id: string }) => unknown;
+  /** O que outros recursos reconhecem num texto. */
+  cartoes?: readonly CartaoDoTexto[];
 }
 
 function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLElement {
@@ -42,30 +46,8 @@ function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLE
   );
 }
 
-function quemReagiu({ emoji, usuarios }: GrupoDeReacao, eu: string | null): string {
-  const nomes = usuarios.map(({ id, usuario }) => (id === eu ? 'você' : usuario));
-  const resto = nomes.length - NOMES_NA_REACAO;
-  const lista = nomes.slice(0, NOMES_NA_REACAO).join(', ') + (resto > 0 ? ` e mais ${resto}` : '');
-  return `${lista} reagiu com ${emoji}`;
-}
-
 function linhaDeReacoes(m: Mensagem, { euId, reagir, escolherEmoji }: AcoesDoChat): HTMLElement {
-  const eu = euId();
-  const reacoes = m.reacoes.map((grupo) => {
-    const minha = grupo.usuarios.some(({ id }) => id === eu);
-    return el(
-      'button',
-      {
-        type: 'button',
-        class: minha ? 'reacao minha' : 'reacao',
-        title: quemReagiu(grupo, eu),
-        'aria-pressed': String(minha),
-        onclick: () => reagir(m, grupo.emoji),
-      },
-      el('span', { class: 'reacao-emoji' }, grupo.emoji),
-      el('span', { class: 'reacao-n' }, String(grupo.usuarios.length)),
-    );
-  });
+  const reacoes = botoesDeReacao(m.reacoes, euId(), (emoji) => reagir(m, emoji));
   const dica = 'Adicionar reação';
   const mais = el(
     'button',
@@ -92,7 +74,7 @@ const autorDe = ({ usuario_id: id, usuario, cor, avatar, fundo, doador }: Mensag
 
 /** A foto e o nome de quem escreveu abrem o cartão dele. O teclado chega às pessoas pela coluna delas. */
 function comCartao(elemento: HTMLElement, m: Mensagem, { abrirPerfil }: OpcoesDaMensagem): HTMLElement {
-  elemento.classList.add('msg-autor');
+  elemento.classList.add('abre-perfil');
   elemento.title = `Ver perfil de ${m.usuario}`;
   elemento.addEventListener('click', () => abrirPerfil(m.usuario_id, elemento, { ...m, ...autorDe(m) }));
   return elemento;
@@ -121,12 +103,20 @@ function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement
   return paragrafo;
 }
 
-/** O que o primeiro endereço do texto mostra: uma sala onde entrar, ou o cartão da página. */
-function doLink(m: Mensagem, { nucleo, crescer, aoEntrar }: OpcoesDaMensagem): Node | false {
-  if (m.enquete) return false;
-  const codigo = conviteNoTexto(m.texto);
-  if (codigo) return cartaoDeConvite(codigo, nucleo, { aoEntrar });
-  const href = linkParaPrevia(m.texto);
+/** O que os endereços do texto mostram: uma sala onde entrar, algo desta página ou, sem nada disso, a prévia do primeiro. */
+function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensagem): Node | false {
+  const { nucleo, crescer, aoEntrar, cartoes = [] } = opcoes;
+  const codigo = enquete ? null : conviteNoTexto(escrito);
+  const achados = [
+    codigo ? cartaoDeConvite(codigo, nucleo, { aoEntrar }) : null,
+    ...cartoes.map((criar) => criar(escrito)),
+  ].filter((cartao) => cartao !== null);
+  if (achados.length > 0) {
+    const juntos = document.createDocumentFragment();
+    juntos.append(...achados);
+    return juntos;
+  }
+  const href = enquete ? null : linkParaPrevia(escrito);
   return href !== null && vagaDaPrevia(href, nucleo, crescer);
 }
 
@@ -139,7 +129,7 @@ const PARTES: readonly Parte[] = [
   cabecalho,
   (m) => m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
   (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
-  doLink,
+  dosLinks,
   (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
   (m, { nucleo }) => renderAnexo(m, nucleo),
   (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),

@@ -1,15 +1,15 @@
 import { pintarCapa } from '../avatares.ts';
-import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { StatusEscolhido } from '../protocolo/registros.ts';
 import { colocar } from '../ui/index.ts';
+import type { RecursosDaConta } from './index.ts';
 import { linhasDaConta } from './linhas.ts';
 import { criarMenuConta } from './menu.ts';
 
 /** O menu da conta, em cima da foto que o abriu. */
 export function abrirMenuDaConta(
   nucleo: Nucleo,
-  { notificacoes, copiarCodigo }: { notificacoes: Notificacoes; copiarCodigo: () => void },
+  { copiarCodigo, ...recursos }: RecursosDaConta & { copiarCodigo: () => void },
   ancora: HTMLElement,
 ): void {
   const { api, pedir, tentar, plataforma, pagina, popover, avatar } = nucleo;
@@ -27,7 +27,7 @@ export function abrirMenuDaConta(
     pintarCapa: (faixa, pessoa) => pintarCapa(faixa, pessoa, api.capaUrl, plataforma.token() ?? undefined),
     aoEscolherStatus: escolherStatus,
     copiarCodigo,
-    grupos: linhasDaConta(nucleo, notificacoes),
+    grupos: linhasDaConta(nucleo, eu, recursos),
     fechar: popover.fechar,
   });
   popover.abrir(menu, ancora);

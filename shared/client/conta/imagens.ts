@@ -19,13 +19,14 @@ const IMAGENS = {
 } as const;
 
 /** A foto e a capa da própria conta se trocam no mesmo diálogo. Os outros veem pelo anúncio do servidor. */
-export function trocarImagemDaConta(nucleo: Nucleo, qual: keyof typeof IMAGENS): void {
+export function trocarImagemDaConta(nucleo: Nucleo, qual: keyof typeof IMAGENS, doar: () => void): void {
   const { api, pedir, tentar, plataforma, pagina, aviso } = nucleo;
   const { eu } = pagina.estado;
   if (!eu) return;
   const { nome, ...textos } = IMAGENS[qual];
   if (qual === 'capa' && !eu.doou) {
     aviso('A capa do perfil é exclusiva para doadores. Apoie o Quorbel para liberar.');
+    doar();
     return;
   }
 

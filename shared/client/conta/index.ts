@@ -2,17 +2,26 @@ import { atualizarAvataresDe } from '../avatares.ts';
 import { apagarTudo } from '../cache-salas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import type { Niveis } from '../niveis/index.ts';
+import { selo } from '../niveis/selo.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { confirmar } from '../ui/index.ts';
 
+/** As telas de outros recursos a que o menu da conta leva. */
+export interface RecursosDaConta {
+  notificacoes: Notificacoes;
+  niveis: Niveis;
+  transmissao: TransmissaoDaPagina;
+  /** Para onde vai quem escolhe algo que é só de quem doou. */
+  doar: () => void;
+}
+
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
-export function ligarConta(
-  nucleo: Nucleo,
-  { notificacoes, transmissao }: { notificacoes: Notificacoes; transmissao: TransmissaoDaPagina },
-): void {
+export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
+  const { notificacoes, niveis, transmissao } = recursos;
   const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
   const { estado, mudar } = pagina;
   const dicaDaFoto = 'Foto de perfil e status';
@@ -39,13 +48,14 @@ export function ligarConta(
     title: 'Copiar seu código',
     onclick: copiarMeuCodigo,
   });
+  const nivel = el('button', { type: 'button', id: 'eu-nivel', onclick: niveis.abrirNivel });
   const dica = 'Sair da conta';
   casca.lateral.append(
     el(
       'footer',
       { class: 'eu' },
       foto,
-      el('span', { class: 'eu-texto' }, nome, el('span', { class: 'eu-linha' }, codigo)),
+      el('span', { class: 'eu-texto' }, nome, el('span', { class: 'eu-linha' }, codigo, nivel)),
       el(
         'button',
         { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: sair },
@@ -56,7 +66,7 @@ export function ligarConta(
 
   async function abrirMenu(): Promise<void> {
     const modulo = await tentar(import('./abrir-menu.ts'));
-    modulo?.abrirMenuDaConta(nucleo, { notificacoes, copiarCodigo: copiarMeuCodigo }, foto);
+    modulo?.abrirMenuDaConta(nucleo, { ...recursos, copiarCodigo: copiarMeuCodigo }, foto);
   }
 
   async function copiarMeuCodigo(): Promise<void> {
@@ -90,6 +100,9 @@ export function ligarConta(
     foto.replaceChildren(minha);
     nome.textContent = eu.usuario;
     codigo.textContent = `#${eu.codigo ?? ''}`;
+    const meuNivel = selo(eu.xp);
+    meuNivel.title += ' — ver seus fundos animados';
+    nivel.replaceChildren(meuNivel);
   });
 
   ligacao.ouvir('perfil:status', ({ status }) => {
@@ -107,9 +120,16 @@ export function ligarConta(
         ? { ...membro, ...pessoa, usuario: membro.apelido || pessoa.usuario, nome_conta: pessoa.usuario }
         : membro,
     );
+    const { usuario, cor, avatar: foto } = pessoa;
+    const vozes = Object.fromEntries(
+      Object.entries(estado.vozes).map(([canalId, pessoas]) => [
+        canalId,
+        pessoas.map((outra) => (outra.usuarioId === pessoa.id ? { ...outra, usuario, cor, avatar: foto } : outra)),
+      ]),
+    );
     const { dm } = detalhe;
     const outro = dm?.outro.id === pessoa.id ? { ...dm.outro, ...pessoa } : null;
-    mudar({ detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
+    mudar({ vozes, detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
   });
   ligacao.ouvir('conta:excluida', () => {
     apagarTudo();

@@ -1,30 +1,43 @@
 import { alternarCursor, cursorLigado } from '../aparencia/cursor.ts';
 import { nomeDoTema } from '../aparencia/tema.ts';
-import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { ContaPropria } from '../protocolo/registros.ts';
 import { trocarImagemDaConta } from './imagens.ts';
+import type { RecursosDaConta } from './index.ts';
 import type { LinhaDaConta } from './menu.ts';
 
 const SO_DOADORES = '💜 Exclusivo para doadores';
 
 /** O que se muda na própria conta, nos grupos e na ordem do menu. */
-export function linhasDaConta(nucleo: Nucleo, notificacoes: Notificacoes): LinhaDaConta[][] {
+export function linhasDaConta(
+  nucleo: Nucleo,
+  eu: ContaPropria,
+  { notificacoes, niveis, doar }: RecursosDaConta,
+): LinhaDaConta[][] {
   const { aviso, tentar } = nucleo;
-  const escolherTema = async () => (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo);
+  const escolherTema = async () =>
+    (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo, doar);
+  const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
+  const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
+  const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
   const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo);
   const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [
     [
-      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar') },
+      { icone: 'editar', texto: 'Nome de usuário', detalhe: eu.usuario, aoClicar: trocarNome },
+      { icone: 'editar', texto: 'Biografia', detalhe: eu.bio ? 'Editar' : 'Escrever', aoClicar: escreverBio },
+      { icone: 'foto', texto: 'Foto de perfil', aoClicar: () => trocarImagemDaConta(nucleo, 'avatar', doar) },
       {
         icone: 'capa',
         texto: 'Capa do perfil',
         selo: SO_DOADORES,
-        aoClicar: () => trocarImagemDaConta(nucleo, 'capa'),
+        aoClicar: () => trocarImagemDaConta(nucleo, 'capa', doar),
       },
       { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
+      { icone: 'nivel', texto: 'Nível e fundos animados', aoClicar: niveis.abrirNivel },
+      { icone: 'steam', texto: 'Steam', detalhe: eu.steamConta ? 'Conectada' : 'Conectar', aoClicar: conectarSteam },
     ],
     [
       { icone: 'sino', texto: 'Notificações e sons', aoClicar: notificacoes.abrirAjustes },

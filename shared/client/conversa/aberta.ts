@@ -56,6 +56,14 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     });
   }
 
+  // Um bloqueio fecha a conversa que está na tela. Quem foi bloqueado não é avisado do fim dele: sabe pela mensagem.
+  ligacao.ouvir('amigos:atualizar', () => {
+    if (estado.detalhe?.dm) acertarSala();
+  });
+  ligacao.ouvir('dm:mensagem', ({ salaId }) => {
+    if (salaId === salaAtual() && estado.detalhe?.dm?.bloqueada) acertarSala();
+  });
+
   function ouvirSala(salaId: string | null): void {
     const { pedida } = estado;
     if (pedida && pedida !== salaId) ligacao.contar('sala:sair', { salaId: pedida });

@@ -17,6 +17,7 @@ export function ligarCabeca({ pagina, casca }: Nucleo, { caixa, abrirPerfil }: P
   casca.cabecalho.append(simbolo, nome);
   const nomeDoOutro = el('button', {
     type: 'button',
+    class: 'abre-perfil',
     title: 'Ver perfil',
     onclick() {
       const outro = estado.detalhe?.dm?.outro;

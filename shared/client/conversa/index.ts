@@ -6,7 +6,7 @@ import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
-import { criarMensagem } from '../chat/mensagem.ts';
+import { type CartaoDoTexto, criarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
@@ -92,7 +92,9 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
   ligarColarGlobal(receber);
 
+  const cartoes: CartaoDoTexto[] = [];
   const opcoesDaMensagem = {
+    cartoes,
     avatar,
     hora: (ms: number) => HORA.format(ms),
     acoes,
@@ -152,6 +154,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     mostrarInicio,
     esquecerSala,
     fixar: acoes.fixar,
+    /** Um recurso ligado depois também põe o seu cartão nas mensagens. */
+    reconhecer: (cartao: CartaoDoTexto) => void cartoes.push(cartao),
     async irParaMensagem({ id, sala_id: salaId, canal_id: canalId }: Mensagem): Promise<void> {
       if (salaId !== salaAtual() && !(await abrirSala(salaId))) return;
       if (canalId !== canalAtual()) await abrirCanal(canalId);

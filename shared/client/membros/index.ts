@@ -1,30 +1,50 @@
 import { tem } from '../../regras/permissoes.ts';
-import { el } from '../dom.ts';
+import { el, mantendoFoco } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { criarListaDeMembros } from './lista.ts';
+import { ligarSetas } from './setas.ts';
 
 /** Quem participa da sala aberta, na coluna da direita, e o que a própria pessoa pode ali. */
 export function ligarMembros(
   { api, pagina, ligacao, casca, avatar }: Nucleo,
-  { abrirPerfil }: { abrirPerfil: AbrirPerfil },
+  { abrirPerfil, niveis }: { abrirPerfil: AbrirPerfil; niveis: Niveis },
 ): void {
   const { estado, salaAtual, mudar } = pagina;
   const total = el('span');
   const lista = el('div');
   const abrir = casca.botaoDaGaveta('membros');
   abrir.dataset.modos = 'sala';
-  casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total)), lista);
+  const dica = 'Ranking da sala';
+  const ranking = el(
+    'button',
+    {
+      type: 'button',
+      class: 'btn-icone',
+      title: dica,
+      'aria-label': dica,
+      onclick() {
+        const salaId = salaAtual();
+        if (salaId) niveis.abrirRanking(salaId);
+      },
+    },
+    icone(ICONES.trofeu),
+  );
+  casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total), ranking), lista);
   casca.cabecalho.append(abrir);
   // Numa sala grande a coluna rola, também para quem só tem o teclado.
   casca.membros.tabIndex = 0;
+  ligarSetas(casca.membros);
   const desenharLista = criarListaDeMembros(lista, avatar, abrirPerfil);
 
   pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {
     const { detalhe, atividades, ouvindo } = estado;
     const membros = detalhe && !detalhe.dm ? detalhe.membros : [];
     total.textContent = `— ${membros.length}`;
-    desenharLista({ membros, cargos: detalhe?.cargos ?? [], statusDe: pagina.statusDe, atividades, ouvindo });
+    const cargos = detalhe?.cargos ?? [];
+    mantendoFoco(lista, () => desenharLista({ membros, cargos, statusDe: pagina.statusDe, atividades, ouvindo }));
   });
 
   /** Um cargo novo muda o que a pessoa pode fazer aqui. */

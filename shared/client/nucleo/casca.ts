@@ -27,7 +27,7 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   const cabecalho = el('header', { class: 'cabecalho' }, botaoDaGaveta('lateral'));
   const cena = el('div', { class: 'cena' });
   const conversa = el('main', { class: 'conversa', 'data-modos': 'sala dm' }, cabecalho, cena);
-  const inicio = el('main', { class: 'inicio', 'data-modos': 'inicio' }, botaoDaGaveta('lateral'));
+  const inicio = el('main', { class: 'inicio', 'data-modos': 'inicio' });
   // Um botão, para quem navega pelo toque sem ver a tela; no teclado há o Esc.
   const veu = el('button', {
     type: 'button',
@@ -81,9 +81,11 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   }
 
   // Quem toca no que já está aberto quer voltar a ele.
-  colunas.lateral.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
-  });
+  for (const parte of [colunas.lateral, acoesDoTopo]) {
+    parte.addEventListener('click', ({ target }) => {
+      if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
+    });
+  }
   // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela tem o foco, e fecha antes.
   document.addEventListener('keydown', (evento) => {
     const { key, target } = evento;
@@ -127,6 +129,7 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     /** As transmissões, acima da conversa. Uma chamada direta fica antes dela. */
     cena,
     conversa,
+    /** Cada aba traz a própria cabeça, com o botão da gaveta. */
     inicio,
     membros: colunas.membros,
     torradas,

@@ -2,12 +2,20 @@ import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import type {
   ContaPropria,
+  ItemDaLoja,
   MusicaOuvindo,
   ParticipanteNaLista,
+  ProgressoDoEvento,
   StatusDePresenca,
   Transmissao,
 } from '../protocolo/registros.ts';
-import type { ConversaDireta, ListaDeAmigos, PessoaComPresenca, SalaNaTrilha } from '../protocolo/rotas.ts';
+import type {
+  ConversaDireta,
+  ListaDeAmigos,
+  PessoaComPresenca,
+  ResumoDaComunidade,
+  SalaNaTrilha,
+} from '../protocolo/rotas.ts';
 
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {
@@ -42,6 +50,12 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** A loja, já junta ao catálogo de fundos: quem os mostra se desenha de novo quando ela muda. */
+  itensDaLoja: readonly ItemDaLoja[];
+  /** O evento de agora ou o próximo, e quanto a pessoa já fez nele. */
+  evento: Readonly<ProgressoDoEvento>;
+  /** O que a comunidade tem de novo para a pessoa, e o que ela pode lá. */
+  comunidade: Readonly<ResumoDaComunidade>;
   /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
   minhaTransmissao: Transmissao | null;
   minhaCamera: Transmissao | null;
@@ -78,6 +92,9 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    itensDaLoja: [],
+    evento: { evento: null, progresso: null, proximo: null, premiosNovos: [] },
+    comunidade: { suspenso: false, moderador: false, denuncias: 0, avisos: 0 },
     minhaTransmissao: null,
     minhaCamera: null,
     assistindo: new Set(),

@@ -6,6 +6,8 @@ export interface Plataforma {
   token: () => string | null;
   /** A conversa a abrir quando a página começa. */
   lugarInicial: () => string | null;
+  /** Algo a abrir por cima da primeira tela, como `post` com o número de uma publicação. */
+  pedidoInicial: (nome: string) => string | null;
   /** A conversa que passou para a tela; nada é o Início. */
   aoMudarDeLugar: (salaId: string | null, ehDm: boolean) => void;
   mostrarNaoLidas: (total: number) => void;

@@ -1,6 +1,8 @@
 import { el } from '../dom.ts';
 import { ICONES_PERFIL, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { haQuanto, tempoJogado } from './tempos.ts';
 
 interface Atividade {
   icone: keyof typeof ICONES_PERFIL;
@@ -28,27 +30,77 @@ export function atividadesDe(estado: Estado, usuarioId: string): Atividade[] {
   return agora;
 }
 
-const desenhar = ({ icone: desenho, rotulo, nome, detalhe, aoVivo }: Atividade): HTMLElement =>
-  el(
+/** A imagem só entra depois de carregada: se nenhuma vier, fica o ícone. */
+function porImagem(figura: HTMLElement, [endereco, ...outros]: string[], inteira: boolean): void {
+  if (!endereco) return;
+  const imagem = el('img', {
+    alt: '',
+    class: inteira && 'inteira',
+    draggable: 'false',
+    referrerpolicy: 'no-referrer',
+    onload: () => figura.replaceChildren(imagem),
+    onerror: () => porImagem(figura, outros, inteira),
+  });
+  imagem.src = endereco;
+}
+
+function desenhar({ pedir }: Nucleo, { icone: desenho, rotulo, nome, detalhe, aoVivo }: Atividade): HTMLElement {
+  const figura = el('span', { class: 'atividade-figura' }, icone(ICONES_PERFIL[desenho]));
+  const titulo = el('b', { title: nome }, nome);
+  async function procurarImagem(pergunta: Record<string, string>): Promise<void> {
+    const achada = await pedir('GET', `/atividades/capa?${new URLSearchParams(pergunta)}`);
+    if (achada.nome) titulo.textContent = titulo.title = achada.nome;
+    porImagem(figura, [achada.capa, achada.url, achada.alt].filter(Boolean) as string[], achada.logo);
+  }
+  // Sem resposta, o nome e o ícone já dizem tudo.
+  if (desenho === 'jogo') procurarImagem({ jogo: nome }).catch(() => {});
+  if (desenho === 'musica') procurarImagem({ artista: detalhe ?? '', titulo: nome }).catch(() => {});
+  return el(
     'div',
     { class: aoVivo ? 'atividade agora' : 'atividade' },
-    el('span', { class: 'atividade-figura' }, icone(ICONES_PERFIL[desenho])),
+    figura,
     el(
       'span',
       { class: 'atividade-texto' },
       el('small', {}, rotulo),
-      el('b', { title: nome }, nome),
+      titulo,
       detalhe !== undefined && el('small', {}, detalhe),
     ),
   );
+}
 
-export function colunaDeAtividades(estado: Estado, usuarioId: string): HTMLElement {
-  const agora = atividadesDe(estado, usuarioId);
-  return el(
+/** O que a pessoa faz agora e, quando o servidor responde, o que jogou nos últimos dias. */
+export function colunaDeAtividades(nucleo: Nucleo, usuarioId: string): HTMLElement {
+  const { pagina, pedir, popover } = nucleo;
+  const agora = atividadesDe(pagina.estado, usuarioId).map((atividade) => desenhar(nucleo, atividade));
+  const espera = el('p', { class: 'dica' }, 'Carregando atividades…');
+  const coluna = el(
     'div',
     { class: 'perfil-atividades' },
-    el('h3', {}, 'Atividade'),
-    ...agora.map(desenhar),
-    agora.length === 0 && el('p', { class: 'dica' }, 'Nenhuma atividade no momento.'),
+    agora.length > 0 && el('h3', {}, 'Atividade'),
+    ...agora,
+    agora.length === 0 && espera,
   );
+  async function porRecentes(): Promise<void> {
+    // A quem não pode saber, o servidor responde que a pessoa não existe.
+    const { recentes } = await pedir('GET', `/usuarios/${usuarioId}/atividades`).catch(() => ({ recentes: [] }));
+    if (recentes.length === 0) {
+      espera.textContent = 'Nenhuma atividade recente.';
+      return;
+    }
+    espera.remove();
+    const linhas = recentes.map(({ jogo, ultimaVez, minutos }) =>
+      desenhar(nucleo, {
+        icone: 'jogo',
+        rotulo: `Jogou ${haQuanto(ultimaVez)}`,
+        nome: jogo,
+        detalhe: minutos > 0 ? `${tempoJogado(minutos)} nos últimos 14 dias` : undefined,
+      }),
+    );
+    coluna.append(el('h3', {}, 'Atividades recentes'), ...linhas);
+    // O cartão pode ter crescido para fora da janela.
+    if (popover.aberto()?.contains(coluna)) popover.reposicionar();
+  }
+  porRecentes();
+  return coluna;
 }

@@ -101,22 +101,30 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     else aviso(`Pedido de amizade enviado para ${usuario}.`);
   }
 
-  function acoes(): HTMLElement {
+  function comEla(): (HTMLElement | false)[] {
+    if (souEu) return [];
     const relacao = relacaoCom(estado, usuarioId);
     const { texto, desenho, parado } = AMIZADE[relacao && relacao !== 'bloqueado' ? relacao : 'nenhuma'];
     const amizade = botao('btn-fantasma', desenho, texto, pedirAmizade);
     amizade.disabled = parado;
     const { chamar } = opcoes;
-    return el(
-      'div',
-      { class: 'perfil-botoes' },
+    return [
       botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', () => opcoes.abrirDmCom(usuarioId)),
       relacao === 'amigo' &&
         chamar !== undefined &&
         botao('btn-fantasma', ICONES.telefone, 'Ligar', () => chamar(usuarioId)),
       amizade,
-    );
+    ];
   }
+  const verSteam = async () => (await tentar(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
+  const { darPresente } = opcoes;
+  const botoes = [
+    ...comEla(),
+    estado.eu?.fundador === true &&
+      darPresente !== undefined &&
+      botao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
+    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
+  ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));
   const extras = [
@@ -137,11 +145,11 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
       { class: 'perfil-lado' },
       ...cabeca(nucleo, pessoa, souEu),
       ...sobre(pessoa),
-      !souEu && acoes(),
+      botoes.some(Boolean) && el('div', { class: 'perfil-botoes' }, ...botoes),
       extras.length > 0 && el('div', { class: 'perfil-extra' }, ...extras),
       mensagem,
     ),
-    colunaDeAtividades(estado, usuarioId),
+    colunaDeAtividades(nucleo, usuarioId),
   );
   popover.abrir(cartao, ancora);
   // Num telefone, o foco no campo abriria o teclado por cima do cartão.

@@ -279,6 +279,75 @@ export interface ParticipanteNaLista extends Participante {
   assistindo: boolean;
 }
 
+/** A imagem de um jogo, e as que servem se ela faltar. */
+export interface CapaDeJogo {
+  /** A larga: a da loja, um ícone ou um logotipo. */
+  url: string;
+  /** A que fica em pé. Nem todo jogo tem a sua. */
+  capa: string | null;
+  alt: string | null;
+  /** O nome oficial, quando não é o que se perguntou. */
+  nome: string | null;
+}
+
+export interface JogoSteam {
+  appid: number;
+  nome: string;
+  minutos: number;
+  minutos2Semanas: number;
+  ultimaVez: number | null;
+  imagem: string;
+  icone: string | null;
+  /** Tem conquistas que se podem mostrar. */
+  conquistas: boolean;
+}
+
+export interface InsigniaSteam {
+  id: number | null;
+  appid: number | null;
+  nome: string;
+  imagem: string | null;
+  nivel: number;
+  xp: number;
+  laminada: boolean;
+  em: number | null;
+}
+
+/** O que a Steam deixa ver de alguém; o que é privado lá vem como nada. */
+export interface PerfilSteam {
+  steamId: string;
+  nome: string;
+  avatar: string | null;
+  url: string;
+  pais: string | null;
+  criadoEm: number | null;
+  jogandoAgora: { nome: string; appid: number | null } | null;
+  publico: boolean;
+  nivel: number | null;
+  insignias: { total: number; xp: number; xpProximoNivel: number; lista: InsigniaSteam[] } | null;
+  jogos: { total: number; minutosTotal: number; lista: JogoSteam[] } | null;
+  recentes: JogoSteam[];
+  capturasUrl: string;
+  insigniasUrl: string;
+}
+
+export interface ConquistaSteam {
+  id: string;
+  nome: string;
+  descricao: string;
+  icone: string | null;
+  feita: boolean;
+  em: number | null;
+}
+
+/** As conquistas de uma pessoa num jogo: primeiro as feitas, das mais novas às mais antigas. */
+export interface ConquistasSteam {
+  jogo: string;
+  total: number;
+  feitas: number;
+  lista: ConquistaSteam[];
+}
+
 /** Um jogo da lista do perfil. */
 export interface AtividadeRecente {
   jogo: string;

@@ -1,6 +1,7 @@
 import type { Lido } from './campos.ts';
 import { amigos } from './rotas/amigos.ts';
 import { anexos } from './rotas/anexos.ts';
+import { atividades } from './rotas/atividades.ts';
 import { auth } from './rotas/auth.ts';
 import { canais } from './rotas/canais.ts';
 import { cargos } from './rotas/cargos.ts';
@@ -23,6 +24,7 @@ import { sons } from './rotas/sons.ts';
 
 export type * from './rotas/amigos.ts';
 export type * from './rotas/anexos.ts';
+export type * from './rotas/atividades.ts';
 export type * from './rotas/comunidade.ts';
 export type * from './rotas/convites.ts';
 export type * from './rotas/doacoes.ts';
@@ -50,6 +52,7 @@ export const rotas = {
   ...sons,
   ...musica,
   ...previas,
+  ...atividades,
   ...push,
   ...comunidade,
   ...feedback,

@@ -94,8 +94,6 @@ export function criarEntradas(
     });
 
   return {
-    criarSala,
-    entrarPorConvite,
     adicionarSala(): void {
       modal({
         titulo: 'Adicionar uma sala',

@@ -13,7 +13,7 @@ import { criarEntradas } from './entradas.ts';
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   const { api, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  const { criarSala, entrarPorConvite, adicionarSala } = criarEntradas(nucleo, {
+  const { adicionarSala } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
       await carregarSalas();
       await conversa.abrirSala(id);
@@ -173,21 +173,6 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
         onclick: adicionarSala,
       },
       icone(ICONES.novo),
-    ),
-  );
-  casca.inicio.append(
-    el(
-      'div',
-      { class: 'inicio-convite' },
-      el('span', { 'aria-hidden': 'true' }, '👋'),
-      el('h1', {}, 'Escolha uma sala para conversar'),
-      el('p', {}, 'Crie a sua e chame a galera, ou entre numa com o convite que te mandaram.'),
-      el(
-        'div',
-        { class: 'inicio-acoes' },
-        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: entrarPorConvite }, 'Tenho um convite'),
-        el('button', { type: 'button', class: 'btn btn-primario', onclick: criarSala }, 'Criar uma sala'),
-      ),
     ),
   );
 

@@ -153,7 +153,11 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   }
 
   function desenhar(): void {
-    bolhaInicio.classList.toggle('ativa', pagina.modo() === 'inicio');
+    const comPessoas = pagina.modo() === 'dm' || estado.abaDoInicio === 'amigos';
+    bolhaInicio.classList.toggle('ativa', pagina.modo() !== 'sala' && comPessoas);
+    const pedidos = estado.amizades?.recebidos.length ?? 0;
+    const numero = el('span', { class: 'bolha-badge bolha-extra' }, ate(99, pedidos));
+    pintarMarca(bolhaInicio, 'bolha-badge', pedidos > 0 ? numero : null);
     const emOrdem = estado.salas.map((sala) => {
       const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
       bolhas.set(sala.id, bolha);
@@ -169,7 +173,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   /** O título da página conta também numa aba ao fundo, que não desenha nada. */
   function contar(): void {
-    const total = estado.salas.reduce((soma, { id }) => soma + (pagina.estaMuda(id) ? 0 : naoLidas.daSala(id)), 0);
+    const nasSalas = estado.salas.reduce((soma, { id }) => soma + (pagina.estaMuda(id) ? 0 : naoLidas.daSala(id)), 0);
+    const total = (estado.conversas ?? []).reduce((soma, dm) => soma + dm.naoLidas, nasSalas);
     mudar({ naoLidas: total });
     plataforma.mostrarNaoLidas(total);
   }
@@ -183,7 +188,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidas.lido(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '');
     contar();
   });
-  pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas'], desenhar);
+  pagina.observarJa(['conversas'], contar);
+  pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas', 'abaDoInicio', 'amizades'], desenhar);
   ligacao.ouvir('sala:voz', ({ salaId, emVoz }) => {
     mudarSala(salaId, { emVoz });
     cartao.mudou(bolhas.get(salaId), salaId);

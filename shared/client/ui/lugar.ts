@@ -7,6 +7,8 @@ export interface OndeFica {
   /** Entre o alvo e o elemento, e entre o elemento e a beira da janela. */
   folga?: number;
   margem?: number;
+  /** Sem virar, o que não cabe embaixo sobe por cima do alvo em vez de ir para o outro lado dele. */
+  virar?: boolean;
 }
 
 /**
@@ -16,7 +18,7 @@ export interface OndeFica {
 export function colocar(
   elemento: HTMLElement,
   alvo: Alvo,
-  { lado = 'abaixo', alinhar = 'inicio', folga = 0, margem = 8 }: OndeFica = {},
+  { lado = 'abaixo', alinhar = 'inicio', folga = 0, margem = 8, virar = true }: OndeFica = {},
 ): void {
   const { left, right, top, bottom } =
     alvo instanceof Element
@@ -30,7 +32,7 @@ export function colocar(
   const alinhado = (inicio: number, fim: number, tamanho: number) =>
     ({ inicio, meio: (inicio + fim - tamanho) / 2, fim: fim - tamanho })[alinhar];
   const depois = (inicio: number, fim: number, tamanho: number, janela: number) =>
-    fim + folga + tamanho > janela - margem ? inicio - folga - tamanho : fim + folga;
+    virar && fim + folga + tamanho > janela - margem ? inicio - folga - tamanho : fim + folga;
 
   const aoLado = lado === 'direita';
   const esquerda = aoLado ? depois(left, right, largura, clientWidth) : alinhado(left, right, largura);

@@ -55,7 +55,7 @@ function sair(fundo: HTMLElement): void {
  */
 export function prenderTeclado(): void {
   const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
-  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor, .aj-fundo'));
+  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor, .aj-fundo, .comu-folha-fundo'));
   partes.forEach((parte, lugar) => {
     if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
   });

@@ -1,7 +1,7 @@
 import { colocar, type OndeFica } from './lugar.ts';
 
 /** O que se abre por cima da página, e quem fica com o teclado. */
-export const CAMADAS = '.modal-fundo, .visor, .menu-contexto, [data-popover]';
+export const CAMADAS = '.modal-fundo, .comu-folha-fundo, .visor, .menu-contexto, [data-popover]';
 
 /**
  * Chama `aoSair` quando a pessoa clica fora da caixa ou aperta Esc; não no clique que está acontecendo agora, nem no

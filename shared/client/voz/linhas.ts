@@ -7,7 +7,7 @@ import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 /** O que outro recurso mostra na linha de alguém. */
-export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => Node | null;
+export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => HTMLElement | null;
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
@@ -83,6 +83,8 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     linha.setAttribute('role', 'button');
     linha.setAttribute('aria-haspopup', 'dialog');
     const abrir = (evento: Event) => {
+      // Os selos da linha têm o que fazer por si.
+      if (evento.target instanceof Element && evento.target.closest('button')) return;
       evento.preventDefault();
       abrirPerfil(usuarioId, linha, quem);
     };
@@ -116,7 +118,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     desenhar,
     /** A lista de um canal, para entrar embaixo dele. */
     de(canalId: string): HTMLElement {
-      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista' });
+      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista', 'data-canal-de-voz': canalId });
       listas.set(canalId, lista);
       desenharLista(canalId, lista);
       return lista;

@@ -1,0 +1,41 @@
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { PessoaPublica } from '../protocolo/registros.ts';
+import { confirmar } from '../ui/index.ts';
+import type { Listas } from './listas.ts';
+
+/** O que se faz com uma amizade. */
+export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Pick<Listas, 'amizadesEmDia'>) {
+  /** Até a lista mostrar a mudança, um segundo clique pediria o que já foi feito. */
+  const esperando = new Set<string>();
+
+  async function fazer(id: string, pedido: () => Promise<unknown>, feito?: string): Promise<void> {
+    if (esperando.has(id)) return;
+    esperando.add(id);
+    if (await tentar(pedido())) {
+      if (feito) aviso(feito);
+      await amizadesEmDia();
+    }
+    esperando.delete(id);
+  }
+  const desfazer = ({ id }: PessoaPublica, feito?: string) => fazer(id, () => pedir('DELETE', `/amigos/${id}`), feito);
+
+  return {
+    aceitar: ({ id, usuario }: PessoaPublica) =>
+      fazer(id, () => pedir('POST', `/amigos/${id}/aceitar`), `Agora você e ${usuario} são amigos.`),
+    desfazer: (pessoa: PessoaPublica) => desfazer(pessoa),
+    async remover(pessoa: PessoaPublica): Promise<void> {
+      const { usuario } = pessoa;
+      if (!(await confirmar({ titulo: `Remover ${usuario} dos seus amigos?`, botao: 'Remover', perigo: true }))) return;
+      await desfazer(pessoa, `${usuario} saiu da sua lista de amigos.`);
+    },
+    async bloquear({ id, usuario }: PessoaPublica): Promise<void> {
+      const titulo = `Bloquear ${usuario}? Vocês deixam de ser amigos e ${usuario} não consegue mais mandar mensagem, ligar nem transmitir para você.`;
+      if (!(await confirmar({ titulo, botao: 'Bloquear', perigo: true }))) return;
+      await fazer(id, () => pedir('POST', `/amigos/${id}/bloquear`), `${usuario} foi bloqueado.`);
+    },
+    desbloquear: ({ id, usuario }: PessoaPublica) =>
+      fazer(id, () => pedir('DELETE', `/amigos/${id}/bloqueio`), `${usuario} foi desbloqueado.`),
+  };
+}
+
+export type AcoesDeAmizade = ReturnType<typeof criarAcoes>;

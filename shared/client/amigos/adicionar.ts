@@ -1,0 +1,92 @@
+import { textoDaFalha } from '../api.ts';
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { tagDe } from './relacao.ts';
+
+/** O próprio nome e código, para passar a quem ainda não é amigo. */
+function meuCodigo(tag: string): HTMLElement {
+  const copiar = el('button', { type: 'button', class: 'btn btn-fantasma' }, 'Copiar');
+  copiar.addEventListener('click', async () => {
+    try {
+      await navigator.clipboard.writeText(tag);
+      copiar.textContent = 'Copiado!';
+    } catch {
+      copiar.textContent = 'Copie com Ctrl+C';
+    }
+  });
+  const texto = el('small', {}, 'Seu nome e código — passe para os amigos');
+  return el('div', { class: 'cartao meu-codigo' }, el('span', {}, texto, tag), copiar);
+}
+
+/** O pedido de amizade a quem não está na tela: pelo nome e pelo código. */
+export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => unknown): HTMLElement {
+  const { eu } = pagina.estado;
+  const resposta = el('p', { class: 'adicionar-resposta', role: 'status' });
+  const enviar = el('button', { class: 'btn btn-primario', disabled: true }, 'Enviar pedido de amizade');
+  let esperando = false;
+
+  const pintar = (classe: 'deu-certo' | 'deu-errado' | '', texto = '') => {
+    formulario.className = `adicionar ${classe}`.trim();
+    entrada.ariaInvalid = classe === 'deu-errado' ? 'true' : null;
+    resposta.textContent = texto;
+  };
+  const liberar = () => {
+    enviar.disabled = esperando || entrada.value.trim() === '';
+  };
+  const entrada = el('input', {
+    placeholder: 'nome#12345',
+    maxlength: 40,
+    autocomplete: 'off',
+    autocapitalize: 'none',
+    spellcheck: 'false',
+    'aria-label': 'Nome e código do amigo',
+    oninput() {
+      pintar('');
+      liberar();
+    },
+  });
+
+  async function aoSubmeter(evento: SubmitEvent): Promise<void> {
+    evento.preventDefault();
+    const alvo = entrada.value.trim();
+    if (!alvo || esperando) return;
+    esperando = true;
+    liberar();
+    pintar('');
+    try {
+      const { estado, usuario } = await pedir('POST', '/amigos/pedidos', { alvo });
+      pintar(
+        'deu-certo',
+        estado === 'amigos'
+          ? `Pronto! Você e ${usuario.usuario} agora são amigos.`
+          : `Sucesso! Seu pedido de amizade para ${tagDe(usuario)} foi enviado.`,
+      );
+      // O que a pessoa já escreve para o próximo pedido não se perde.
+      if (entrada.value.trim() === alvo) entrada.value = '';
+      aoPedir();
+    } catch (erro) {
+      pintar('deu-errado', textoDaFalha(erro));
+    }
+    esperando = false;
+    liberar();
+  }
+
+  const formulario = el(
+    'form',
+    { class: 'adicionar', onsubmit: aoSubmeter },
+    el(
+      'div',
+      {},
+      el('h2', {}, 'Adicionar amigo'),
+      el(
+        'p',
+        { class: 'dica' },
+        'Você pode adicionar amigos com o nome de usuário e o código deles. Por exemplo: maria#12345',
+      ),
+    ),
+    el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, entrada), enviar),
+    resposta,
+    Boolean(eu?.codigo) && eu !== null && meuCodigo(tagDe(eu)),
+  );
+  return formulario;
+}

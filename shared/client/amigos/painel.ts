@@ -1,0 +1,193 @@
+import { arrumar, el, mantendoFoco } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Estado } from '../nucleo/estado.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { ate } from '../trilha/index.ts';
+import { busca, entrar } from '../ui/index.ts';
+import { formularioDeAmizade } from './adicionar.ts';
+import { guardadas } from './guardadas.ts';
+import { criarLinha, type OpcoesDaLinha, type PessoaNaLista } from './linha.ts';
+import { type RelacaoNaPagina, tagDe } from './relacao.ts';
+
+type Amizades = NonNullable<Estado['amizades']>;
+
+const com = (relacao: RelacaoNaPagina, pessoas: readonly PessoaNaLista['pessoa'][]): PessoaNaLista[] =>
+  pessoas.map((pessoa) => ({ pessoa, relacao }));
+
+interface Aba {
+  texto: string;
+  titulo: string;
+  quem: (amizades: Amizades) => PessoaNaLista[];
+  vazio: { simbolo: string; texto: string; convida?: boolean };
+}
+
+const ABAS: Record<'online' | 'todos' | 'pendente' | 'bloqueado', Aba> = {
+  online: {
+    texto: 'Online',
+    titulo: 'Online',
+    quem: ({ amigos }) =>
+      com(
+        'amigo',
+        amigos.filter(({ online }) => online),
+      ),
+    vazio: { simbolo: '👋', texto: 'Nenhum amigo online agora. Que tal chamar alguém?', convida: true },
+  },
+  todos: {
+    texto: 'Todos',
+    titulo: 'Todos os amigos',
+    quem: ({ amigos }) => com('amigo', amigos),
+    vazio: {
+      simbolo: '👋',
+      texto: 'Você ainda não tem amigos por aqui. Clique em "Adicionar amigo" e use o nome#código de alguém.',
+      convida: true,
+    },
+  },
+  pendente: {
+    texto: 'Pendente',
+    titulo: 'Pendente',
+    quem: ({ recebidos, enviados }) => [...com('recebido', recebidos), ...com('enviado', enviados)],
+    vazio: { simbolo: '👋', texto: 'Nenhum pedido de amizade pendente.' },
+  },
+  bloqueado: {
+    texto: 'Bloqueado',
+    titulo: 'Bloqueados',
+    quem: ({ bloqueados }) => com('bloqueado', bloqueados),
+    vazio: { simbolo: '🛡️', texto: 'Você não bloqueou ninguém.' },
+  },
+};
+type NomeDaAba = keyof typeof ABAS | 'adicionar';
+
+/** O lugar das pessoas enquanto elas não vêm; a largura de cada nome, em porcento. */
+const esqueleto = (): HTMLElement[] =>
+  [42, 30, 50, 36, 28, 46].map((largura) =>
+    el(
+      'div',
+      { class: 'pessoa' },
+      el('span', { class: 'avatar' }),
+      el(
+        'span',
+        { class: 'pessoa-texto' },
+        el('i', { class: 'esqueleto', style: `width:${largura}%` }),
+        el('i', { class: 'esqueleto', style: `width:${largura - 14}%` }),
+      ),
+    ),
+  );
+
+/** Os amigos no Início, em abas. */
+export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEmDia: () => unknown }) {
+  const { pagina, casca, menu } = nucleo;
+  const { estado } = pagina;
+  let aba: NomeDaAba = 'online';
+  let procurado = '';
+
+  const contador = el('span', { class: 'contador', hidden: true });
+  const botoes = new Map(
+    [...Object.entries(ABAS).map(([nome, { texto }]) => [nome, texto]), ['adicionar', 'Adicionar amigo']].map(
+      ([nome, texto]) => {
+        const abrir = () => abrirAba(nome as NomeDaAba);
+        const classe = nome === 'adicionar' ? 'aba aba-adicionar' : 'aba';
+        return [nome, el('button', { type: 'button', class: classe, onclick: abrir }, texto)];
+      },
+    ),
+  );
+  botoes.get('pendente')?.append(contador);
+  const corpo = el('div', { class: 'amigos-corpo', tabindex: -1 });
+  const titulo = el('h2', { class: 'grupo' });
+  const lista = el('div', { class: 'lista-pessoas', role: 'list' });
+  const painel = el(
+    'section',
+    { class: 'amigos', 'aria-label': 'Amigos' },
+    el(
+      'header',
+      { class: 'cabecalho' },
+      casca.botaoDaGaveta('lateral'),
+      el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, icone(ICONES.amigos)),
+      el('h1', {}, 'Amigos'),
+      el('nav', { class: 'abas', 'aria-label': 'Amigos' }, ...botoes.values()),
+    ),
+    corpo,
+  );
+  const linhas = guardadas(criarLinha(nucleo, opcoes));
+
+  function vazio({ simbolo, texto, convida }: Aba['vazio']): HTMLElement {
+    const convite = el(
+      'button',
+      { type: 'button', class: 'btn btn-primario', onclick: () => abrirAba('adicionar') },
+      'Adicionar amigo',
+    );
+    return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convite);
+  }
+
+  function desenharLista(): void {
+    if (aba === 'adicionar') return;
+    const { titulo: nome, quem, vazio: semNinguem } = ABAS[aba];
+    const { amizades } = estado;
+    lista.ariaBusy = String(amizades === null);
+    if (!amizades) {
+      titulo.textContent = nome;
+      lista.replaceChildren(...esqueleto());
+      return;
+    }
+    const achadas = quem(amizades).filter(({ pessoa }) => tagDe(pessoa).toLowerCase().includes(procurado));
+    titulo.textContent = `${nome} — ${achadas.length}`;
+    titulo.hidden = achadas.length === 0;
+    const tinhaFoco = lista.contains(document.activeElement);
+    mantendoFoco(lista, () => {
+      arrumar(
+        lista,
+        linhas(achadas, ({ pessoa }) => pessoa.id),
+      );
+    });
+    corpo.querySelector('.vazio')?.remove();
+    if (achadas.length === 0) {
+      corpo.append(vazio(procurado ? { simbolo: '🔎', texto: 'Ninguém com esse nome.' } : semNinguem));
+    }
+    // A linha em que a pessoa estava saiu da lista: o teclado continua perto dela.
+    if (tinhaFoco && !lista.contains(document.activeElement)) corpo.focus({ preventScroll: true });
+  }
+
+  function pintarAbas(): void {
+    const pedidos = estado.amizades?.recebidos.length ?? 0;
+    contador.hidden = pedidos === 0;
+    contador.textContent = ate(99, pedidos);
+    for (const [nome, botao] of botoes) {
+      botao.classList.toggle('ativa', nome === aba);
+      botao.ariaCurrent = nome === aba ? 'true' : null;
+    }
+  }
+
+  function desenhar(): void {
+    procurado = '';
+    menu.fechar();
+    pintarAbas();
+    if (aba === 'adicionar') {
+      const formulario = formularioDeAmizade(nucleo, opcoes.amizadesEmDia);
+      corpo.replaceChildren(formulario);
+      formulario.querySelector('input')?.focus();
+      return;
+    }
+    const procurar = (texto: string) => {
+      procurado = texto.toLowerCase();
+      desenharLista();
+    };
+    corpo.replaceChildren(busca('Buscar', procurar, 'Buscar amigos'), titulo, lista);
+    desenharLista();
+  }
+
+  function abrirAba(nova: NomeDaAba): void {
+    const mudou = nova !== aba;
+    aba = nova;
+    desenhar();
+    if (mudou) entrar(corpo);
+  }
+
+  desenhar();
+  pagina.observar(['amizades'], () => {
+    pintarAbas();
+    desenharLista();
+  });
+  pagina.observarJa(['abaDoInicio'], () => {
+    painel.hidden = estado.abaDoInicio !== 'amigos';
+  });
+  return { painel, abrirAba };
+}

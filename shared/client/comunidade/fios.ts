@@ -1,0 +1,110 @@
+import { textoDaFalha } from '../api.ts';
+import { el } from '../dom.ts';
+import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
+import { linhaComentario } from './comentario.ts';
+import type { Praca } from './praca.ts';
+import { plural } from './textos.ts';
+
+interface Fio {
+  elemento: HTMLElement;
+  juntar: (resposta: Comentario, abrir?: boolean) => HTMLElement;
+}
+
+/** Os comentários de uma publicação: cada um abre um fio, e as respostas dele vêm dobradas embaixo. */
+export function criarFios(
+  praca: Praca,
+  post: Publicacao,
+  { aoResponder, rolagem }: { aoResponder: (comentario: Comentario) => void; rolagem: HTMLElement },
+) {
+  const lista = el('div', { class: 'comentarios' });
+  const fios = new Map<number, Fio>();
+  /** O que a pessoa escreveu enquanto a lista ainda vinha. */
+  let adiantados: Comentario[] | null = [];
+
+  const nota = (texto: string) => el('p', { class: 'dica vazio', role: 'status' }, texto);
+  const conferirVazio = () => {
+    if (fios.size === 0) lista.replaceChildren(nota('Ainda sem comentários. Comece a conversa!'));
+  };
+
+  function novoFio(comentario: Comentario): Fio {
+    let aberto = false;
+    const respostas = el('div', { class: 'fio-respostas' });
+    const abrir = el('button', {
+      type: 'button',
+      class: 'fio-abrir',
+      onclick() {
+        aberto = !aberto;
+        pintar();
+      },
+    });
+    function pintar(): void {
+      const quantas = respostas.childElementCount;
+      abrir.hidden = quantas === 0;
+      respostas.hidden = !aberto || quantas === 0;
+      abrir.ariaExpanded = String(aberto);
+      abrir.textContent = aberto ? 'Ocultar respostas' : `Ver ${plural(quantas, 'resposta', 'respostas')}`;
+    }
+
+    const linha = linhaComentario(praca, post, comentario, {
+      aoResponder,
+      aoApagar() {
+        elemento.remove();
+        fios.delete(comentario.id);
+        conferirVazio();
+      },
+    });
+    const elemento = el('div', { class: 'fio' }, linha, abrir, respostas);
+    pintar();
+    const fio: Fio = {
+      elemento,
+      juntar(resposta, mostrar = false) {
+        const nova = linhaComentario(praca, post, resposta, {
+          aoResponder,
+          aoApagar() {
+            nova.remove();
+            pintar();
+          },
+        });
+        respostas.append(nova);
+        aberto ||= mostrar;
+        pintar();
+        return nova;
+      },
+    };
+    fios.set(comentario.id, fio);
+    lista.append(elemento);
+    return fio;
+  }
+
+  function entrar(comentario: Comentario): void {
+    adiantados?.push(comentario);
+    if (fios.size === 0) lista.replaceChildren();
+    const fio = comentario.pai_id === null ? undefined : fios.get(comentario.pai_id);
+    if (fio) fio.juntar(comentario, true).scrollIntoView({ block: 'nearest' });
+    else {
+      novoFio(comentario);
+      rolagem.scrollTop = rolagem.scrollHeight;
+    }
+  }
+
+  async function carregar(): Promise<void> {
+    lista.replaceChildren(nota('Carregando comentários…'));
+    try {
+      const { comentarios } = await praca.nucleo.pedir('GET', `/comunidade/posts/${post.id}/comentarios`);
+      const jaVieram = new Set(comentarios.map(({ id }) => id));
+      lista.replaceChildren();
+      fios.clear();
+      for (const comentario of [...comentarios, ...(adiantados ?? []).filter(({ id }) => !jaVieram.has(id))]) {
+        if (comentario.pai_id === null) novoFio(comentario);
+        else fios.get(comentario.pai_id)?.juntar(comentario);
+      }
+      conferirVazio();
+    } catch (erro) {
+      lista.replaceChildren(el('div', { class: 'caixa-erro', role: 'alert' }, textoDaFalha(erro)));
+      for (const comentario of adiantados ?? []) novoFio(comentario);
+    }
+    adiantados = null;
+  }
+
+  return { lista, entrar, carregar };
+}

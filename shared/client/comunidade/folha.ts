@@ -1,0 +1,192 @@
+import { textoComLinks } from '../chat/links.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { srcAutenticado } from '../imagens.ts';
+import type { Comentario } from '../protocolo/comunidade.ts';
+import { prenderTeclado } from '../ui/index.ts';
+import { cabecaDoPost, quem } from './autor.ts';
+import { caixaDeComentar } from './caixa.ts';
+import { ligarCliques } from './cliques.ts';
+import { compartilhar } from './compartilhar.ts';
+import { botaoDeCurtir } from './curtida.ts';
+import { criarFios } from './fios.ts';
+import { fotoUrl, originalUrl, verFoto } from './fotos.ts';
+import { botaoDeOpcoes } from './opcoes.ts';
+import type { Cartao, Praca } from './praca.ts';
+import { botaoDeReagir, pintarReacoes } from './reacoes.ts';
+import { plural } from './textos.ts';
+
+/** Até esta largura a foto fica em cima da conversa, pequena demais para precisar da original. A folha de estilo diz o mesmo. */
+const ESTREITA = '(width <= 820px)';
+
+export interface Folha {
+  fechar: () => void;
+  /** Um comentário que a própria pessoa acabou de fazer. */
+  entrar: (comentario: Comentario) => void;
+  pintar: () => void;
+}
+
+interface AcoesDaFolha {
+  curtir: (sim: boolean) => void;
+  curtirDeVez: () => void;
+  reagir: (emoji: string) => unknown;
+  aoFechar: () => void;
+}
+
+/** A publicação e a conversa inteira dela, por cima da página. */
+export function abrirFolha(
+  praca: Praca,
+  cartao: Cartao,
+  { curtir, curtirDeVez, reagir, aoFechar }: AcoesDaFolha,
+): Folha {
+  const { post } = cartao;
+  const { nucleo } = praca;
+  const { plataforma, popover, menu, pagina } = nucleo;
+  const token = plataforma.token() ?? undefined;
+  const quemTinhaOFoco = document.activeElement;
+  const vigia = new AbortController();
+
+  function midia(): HTMLElement {
+    const foto = el('img', {
+      alt: `Foto publicada por ${post.autor.usuario}`,
+      title: 'Clique para ver em resolução máxima',
+      draggable: 'false',
+      role: 'button',
+      tabindex: 0,
+      onkeydown: ({ key }: KeyboardEvent) => key === 'Enter' && verFoto(plataforma, post),
+    });
+    srcAutenticado(foto, fotoUrl(plataforma, post), token, { cache: true });
+    if (post.original && !matchMedia(ESTREITA).matches) {
+      const inteira = el('img', {
+        onload() {
+          if (foto.isConnected) foto.src = inteira.src;
+        },
+      });
+      srcAutenticado(inteira, originalUrl(plataforma, post), token);
+    }
+    const lado = el('div', { class: 'folha-midia' }, foto);
+    ligarCliques(lado, curtirDeVez, () => fundo.isConnected && verFoto(plataforma, post));
+    return lado;
+  }
+
+  const coracao = botaoDeCurtir(post, curtir);
+  const numeros = el('small');
+  const reacoes = el('div', { class: 'msg-reacoes' });
+  const caixa = caixaDeComentar(praca, post, (comentario) => fios.entrar(comentario));
+  const dicaDeCompartilhar = 'Compartilhar numa sala ou conversa';
+  const pe = el(
+    'div',
+    { class: 'folha-pe' },
+    el(
+      'div',
+      { class: 'publicacao-acoes' },
+      coracao.botao,
+      botaoDeReagir(nucleo, 'publicacao-acao', reagir),
+      el(
+        'button',
+        {
+          type: 'button',
+          class: 'publicacao-acao compartilhar',
+          title: dicaDeCompartilhar,
+          'aria-label': dicaDeCompartilhar,
+          onclick: () => compartilhar(praca, post),
+        },
+        icone(ICONES.enviar),
+      ),
+      numeros,
+    ),
+    reacoes,
+    caixa.faixa,
+    caixa.form,
+  );
+
+  const rolagem = el('div', { class: 'folha-rolagem', tabindex: 0, 'aria-label': 'Comentários' });
+  const fios = criarFios(praca, post, { aoResponder: caixa.responder, rolagem });
+  if (post.texto !== '') {
+    const { foto, nome } = quem(praca, post.autor, 'avatar avatar-p');
+    const legenda = el('p', {}, nome, ' ', textoComLinks(post.texto));
+    rolagem.append(el('div', { class: 'comentario legenda' }, foto, el('div', { class: 'comentario-corpo' }, legenda)));
+  }
+  rolagem.append(fios.lista);
+
+  const dicaDeFechar = 'Fechar';
+  const comFoto = post.imagem ? ' com-foto' : '';
+  const folha = el(
+    'section',
+    {
+      class: `folha${comFoto}`,
+      role: 'dialog',
+      'aria-modal': 'true',
+      tabindex: -1,
+      'aria-label': `Publicação de ${post.autor.usuario} e comentários`,
+    },
+    post.imagem && midia(),
+    el(
+      'div',
+      { class: 'folha-conversa' },
+      cabecaDoPost(
+        praca,
+        post,
+        botaoDeOpcoes(praca, () => cartao, 'Mais opções'),
+        el(
+          'button',
+          { type: 'button', class: 'btn-icone', title: dicaDeFechar, 'aria-label': dicaDeFechar, onclick: fechar },
+          icone(ICONES.fechar),
+        ),
+      ),
+      rolagem,
+      pe,
+    ),
+  );
+  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}` }, folha);
+
+  function fechar(): void {
+    if (vigia.signal.aborted) return;
+    vigia.abort();
+    largarPagina();
+    popover.fechar();
+    fundo.remove();
+    prenderTeclado();
+    if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    aoFechar();
+  }
+  function pintar(): void {
+    coracao.pintar();
+    pintarReacoes(nucleo, reacoes, post.reacoes, reagir);
+    numeros.textContent = `${plural(post.curtidas, 'curtida', 'curtidas')} · ${plural(post.comentarios, 'comentário', 'comentários')}`;
+  }
+
+  // Selecionar um texto e soltar o botão do lado de fora também termina em clique no fundo: esse não fecha.
+  let apertouDentro = false;
+  fundo.addEventListener('pointerdown', ({ target }) => {
+    apertouDentro = target !== fundo;
+  });
+  fundo.addEventListener('click', ({ target }) => {
+    if (target === fundo && !apertouDentro) fechar();
+  });
+  // Na subida, depois de a página ver que há algo aberto: o mesmo Esc não leva também ao Início.
+  document.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (key !== 'Escape' || menu.aberto() || document.querySelector('.modal-fundo, .visor')) return;
+      if (popover.aberto()) popover.fechar();
+      else fechar();
+    },
+    { signal: vigia.signal },
+  );
+
+  // Do cartão de alguém se vai à conversa com a pessoa: a tela nova não fica escondida atrás desta.
+  const salaDeBaixo = pagina.salaAtual();
+  const largarPagina = pagina.observarJa(['detalhe'], () => {
+    if (pagina.salaAtual() !== salaDeBaixo) fechar();
+  });
+
+  pintar();
+  document.body.append(fundo);
+  prenderTeclado();
+  // Num telefone, o foco abriria o teclado por cima do que se veio ler.
+  const naMao = matchMedia('(pointer: coarse)').matches;
+  (naMao ? folha : caixa.campo).focus({ preventScroll: true });
+  fios.carregar();
+  return { fechar, entrar: fios.entrar, pintar };
+}

@@ -1,0 +1,24 @@
+import { verMidia } from '../anexos/mostrar.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
+import type { Publicacao } from '../protocolo/comunidade.ts';
+
+type ComFoto = Pick<Publicacao, 'id' | 'imagem'>;
+
+/** Com a versão no endereço, o navegador nunca precisa perguntar pela foto de novo. */
+export const fotoUrl = ({ servidor }: Pick<Plataforma, 'servidor'>, { id, imagem }: ComFoto): string =>
+  `${servidor}/api/comunidade/posts/${id}/foto?v=${encodeURIComponent(imagem ?? '')}`;
+
+export function originalUrl(plataforma: Pick<Plataforma, 'servidor'>, post: ComFoto & Pick<Publicacao, 'original'>) {
+  if (!post.original) return fotoUrl(plataforma, post);
+  const versao = encodeURIComponent(post.original);
+  return `${plataforma.servidor}/api/comunidade/posts/${post.id}/foto?original=1&v=${versao}`;
+}
+
+/** A foto sozinha na janela inteira: a do mural, que já está aqui, até a original chegar. */
+export function verFoto(plataforma: Plataforma, post: Publicacao): Promise<void> {
+  const arquivo = post.original ?? post.imagem ?? '';
+  const extensao = /\.[^./]+$/.exec(arquivo)?.[0] ?? '';
+  return verMidia(originalUrl(plataforma, post), 'image/', `publicacao-${post.id}${extensao}`, plataforma.token(), {
+    previa: fotoUrl(plataforma, post),
+  });
+}

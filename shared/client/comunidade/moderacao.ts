@@ -1,0 +1,169 @@
+import { el } from '../dom.ts';
+import { srcAutenticado } from '../imagens.ts';
+import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../protocolo/comunidade.ts';
+import { confirmar, type OpcoesDeConfirmar } from '../ui/index.ts';
+import { type CriarSecao, criarLeitura } from './secao.ts';
+import { haQuanto, plural } from './textos.ts';
+import { vazio } from './vazio.ts';
+
+const etiqueta = ({ usuario, codigo }: { usuario: string; codigo: string | null }) => `${usuario}#${codigo ?? ''}`;
+
+const DIA = new Intl.DateTimeFormat('pt-BR', { day: '2-digit', month: '2-digit', year: 'numeric' });
+const DIA_E_HORA = new Intl.DateTimeFormat('pt-BR', { dateStyle: 'short', timeStyle: 'short' });
+
+interface Decisao {
+  acao: AcaoDeModeracao;
+  texto: string;
+  /** O que atinge a pessoa, e não só a publicação, se confirma antes e leva o motivo. */
+  pergunta?: (usuario: string) => OpcoesDeConfirmar;
+}
+
+const DECISOES: readonly Decisao[] = [
+  { acao: 'manter', texto: 'Manter no ar' },
+  { acao: 'remover', texto: 'Remover' },
+  {
+    acao: 'suspender',
+    texto: 'Remover e suspender autor',
+    pergunta: (usuario) => ({
+      titulo: `Suspender ${usuario} da Comunidade?`,
+      texto:
+        'A publicação é apagada e a pessoa não publica nem comenta mais. O resto do Quorbel continua funcionando para ela.',
+      botao: 'Suspender',
+      perigo: true,
+    }),
+  },
+  {
+    acao: 'banir',
+    texto: 'Remover e banir a conta',
+    pergunta: (usuario) => ({
+      titulo: `Banir a conta de ${usuario}?`,
+      texto:
+        'A publicação é apagada, a pessoa é desconectada de todos os aparelhos e não consegue mais entrar no Quorbel.',
+      botao: 'Banir a conta',
+      perigo: true,
+    }),
+  },
+];
+
+/** O que foi denunciado e espera quem modera, e as contas já suspensas. */
+export const criarModeracao: CriarSecao = (praca, quadro) => {
+  const { nucleo } = praca;
+  const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
+  const ler = criarLeitura(praca, quadro, 'moderacao');
+  const area = el('div', { class: 'coluna moderacao' });
+  const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
+
+  function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
+    const dica = 'Clique para ver ou esconder';
+    const foto = el('img', { class: 'borrada', alt: 'Foto denunciada' });
+    // Sem guardar: uma foto removida não fica neste aparelho.
+    const endereco = `${plataforma.servidor}/api/comunidade/moderacao/posts/${id}/foto`;
+    srcAutenticado(foto, endereco, plataforma.token() ?? undefined);
+    const alternar = () => foto.classList.toggle('borrada');
+    return el('button', { type: 'button', class: 'denuncia-foto', title: dica, onclick: alternar }, foto);
+  }
+
+  const linhaDaDenuncia = ({ motivoNome, por, criado_em: criadaEm, detalhe }: ItemDaModeracao['denuncias'][number]) =>
+    el(
+      'li',
+      {},
+      el('b', {}, motivoNome),
+      ` — por ${por}, ${haQuanto(criadaEm)}`,
+      detalhe !== null && el('blockquote', {}, detalhe),
+    );
+
+  function cartaoDaDenuncia({ post, denuncias, grave, reincidencias }: ItemDaModeracao): HTMLElement {
+    const { autor } = post;
+    const anteriores = plural(reincidencias, 'remoção anterior', 'remoções anteriores');
+    const situacao = [
+      DIA_E_HORA.format(post.criado_em),
+      post.foraDoAr ? 'fora do ar' : 'no ar',
+      ...(reincidencias > 0 ? [anteriores] : []),
+    ].join(' · ');
+
+    async function decidir({ acao, pergunta }: Decisao): Promise<void> {
+      if (pergunta && !(await confirmar(pergunta(autor.usuario)))) return;
+      const motivo = pergunta ? (denuncias[0]?.motivoNome ?? '') : '';
+      for (const botao of botoes) botao.disabled = true;
+      const resposta = await tentar(pedir('POST', `/comunidade/moderacao/posts/${post.id}`, { acao, motivo }));
+      for (const botao of botoes) botao.disabled = false;
+      if (!resposta) return;
+      cartao.remove();
+      contar(resposta.pendentes);
+      aviso('Decisão aplicada.');
+      // A fila ficou vazia, ou há mais uma conta na lista de baixo.
+      if (pergunta || !area.querySelector('.denuncia')) carregar();
+    }
+    const botoes = DECISOES.map((decisao) =>
+      el(
+        'button',
+        {
+          type: 'button',
+          class: decisao.acao === 'manter' ? 'btn btn-fantasma' : 'btn btn-perigo',
+          onclick: () => decidir(decisao),
+        },
+        decisao.texto,
+      ),
+    );
+
+    const cartao = el(
+      'article',
+      { class: grave ? 'cartao denuncia grave' : 'cartao denuncia' },
+      el(
+        'header',
+        { class: 'publicacao-cabeca' },
+        avatar(autor),
+        el('span', { class: 'publicacao-autor' }, el('b', {}, etiqueta(autor)), el('small', {}, situacao)),
+      ),
+      post.texto !== '' && el('p', {}, post.texto),
+      el(
+        'div',
+        { class: 'denuncia-prova' },
+        post.imagem !== null && fotoDe(post),
+        el('ul', { class: 'denuncia-motivos' }, ...denuncias.map(linhaDaDenuncia)),
+      ),
+      el('div', { class: 'decisoes' }, ...botoes),
+    );
+    return cartao;
+  }
+
+  function linhaDoBanido(pessoa: PessoaBanida): HTMLElement {
+    const { id, usuario, banido, banido_em: quando, banido_motivo: motivo } = pessoa;
+    const oQue = banido === 'conta' ? 'Banida do Quorbel' : 'Suspensa da Comunidade';
+    async function liberar(): Promise<void> {
+      if (!(await confirmar({ titulo: `Liberar ${usuario} de novo?`, botao: 'Liberar' }))) return;
+      if (await tentar(pedir('POST', `/comunidade/moderacao/usuarios/${encodeURIComponent(id)}/desbanir`))) carregar();
+    }
+    return el(
+      'div',
+      { class: 'pessoa' },
+      avatar(pessoa),
+      el(
+        'span',
+        { class: 'pessoa-texto' },
+        el('span', { class: 'pessoa-nome' }, el('b', {}, etiqueta(pessoa))),
+        el('small', {}, `${oQue} em ${DIA.format(quando)}${motivo ? ` — ${motivo}` : ''}`),
+      ),
+      el(
+        'span',
+        { class: 'pessoa-acoes' },
+        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: liberar }, 'Desfazer'),
+      ),
+    );
+  }
+
+  async function carregar(): Promise<void> {
+    const resposta = await ler(pedir('GET', '/comunidade/moderacao'));
+    if (!resposta) return;
+    const { fila, banidos } = resposta;
+    contar(fila.length);
+    area.replaceChildren(
+      el('p', { class: 'dica' }, 'Publicações denunciadas esperando a sua decisão. As de motivo grave vêm primeiro.'),
+      ...(fila.length > 0 ? fila.map(cartaoDaDenuncia) : [vazio('🛡️', 'Nenhuma denúncia pendente.')]),
+      ...(banidos.length > 0
+        ? [el('h2', {}, 'Contas suspensas ou banidas'), el('div', {}, ...banidos.map(linhaDoBanido))]
+        : []),
+    );
+  }
+  return { area, carregar };
+};

@@ -1,0 +1,60 @@
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import { confirmar } from '../ui/index.ts';
+import { denunciar } from './denunciar.ts';
+import { esconderAutor } from './esconder.ts';
+import { BANDEIRA, OLHO_FECHADO, OPCOES } from './icones.ts';
+import type { Cartao, Praca } from './praca.ts';
+
+async function apagar(praca: Praca, cartao: Cartao): Promise<void> {
+  const { pedir, tentar } = praca.nucleo;
+  const sim = await confirmar({
+    titulo: 'Apagar esta publicação?',
+    texto: 'As curtidas e os comentários dela vão junto.',
+    botao: 'Apagar',
+    perigo: true,
+  });
+  if (sim && (await tentar(pedir('DELETE', `/comunidade/posts/${cartao.post.id}`)))) praca.tirar(cartao);
+}
+
+/** O que se pode fazer com uma publicação além de responder a ela. */
+export function botaoDeOpcoes(praca: Praca, deQuem: () => Cartao, rotulo: string): HTMLElement {
+  const botao = el(
+    'button',
+    {
+      type: 'button',
+      class: 'btn-icone',
+      title: 'Mais opções',
+      'aria-label': rotulo,
+      'aria-haspopup': 'menu',
+      onclick: abrir,
+    },
+    icone(OPCOES),
+  );
+  function abrir(): void {
+    const cartao = deQuem();
+    const { meu, possoApagar } = cartao.post;
+    praca.nucleo.menu.abrir(
+      [
+        [
+          !meu && {
+            texto: 'Não me interessa',
+            icone: OLHO_FECHADO,
+            aoClicar: () => esconderAutor(praca, cartao),
+          },
+          !meu && { texto: 'Denunciar', icone: BANDEIRA, classe: 'perigo', aoClicar: () => denunciar(praca, cartao) },
+          possoApagar && {
+            texto: meu ? 'Apagar' : 'Apagar (moderação)',
+            icone: ICONES.lixeira,
+            classe: 'perigo',
+            aoClicar: () => apagar(praca, cartao),
+          },
+        ],
+      ],
+      botao,
+      undefined,
+      { alinhar: 'fim', folga: 6, virar: false },
+    );
+  }
+  return botao;
+}

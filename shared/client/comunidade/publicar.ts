@@ -1,0 +1,172 @@
+import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
+import { enviarMidia } from '../anexos/enviar.ts';
+import { ligarColarEArrastar } from '../anexos/transferencia.ts';
+import { textoDaFalha } from '../api.ts';
+import { ajustarAltura } from '../chat/compositor.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Publicacao } from '../protocolo/comunidade.ts';
+import type { Praca } from './praca.ts';
+import { ESCOLHA_UMA_FOTO, ehFoto, FOTOS_ACEITAS, FotoRecusada, prepararFoto } from './preparar-foto.ts';
+
+const LIMITE = TEXTOS_DA_COMUNIDADE.post;
+/** Antes disto ninguém precisa saber que há um limite. */
+const CONTAR_DESDE = (LIMITE * 4) / 5;
+const ALTURA_MAX = 220;
+
+const textoDe = (erro: unknown) => (erro instanceof FotoRecusada ? erro.message : textoDaFalha(erro));
+
+/** Onde se escreve uma publicação. O que falhou fica ali, para tentar de novo. */
+export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => void) {
+  const { plataforma, pagina, pedir, aviso, avatar } = praca.nucleo;
+  let foto: File | null = null;
+  let publicando = false;
+
+  const campo = el('textarea', {
+    rows: 1,
+    maxlength: LIMITE,
+    placeholder: 'Compartilhe algo com a comunidade…',
+    'aria-label': 'Nova publicação',
+    oninput: pintar,
+  });
+  const imagem = el('img', { alt: 'Foto da publicação' });
+  const dicaDeTirar = 'Tirar a foto';
+  const previa = el(
+    'div',
+    { class: 'publicar-foto', hidden: true },
+    imagem,
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'btn-icone',
+        title: dicaDeTirar,
+        'aria-label': dicaDeTirar,
+        onclick: () => escolherFoto(null),
+      },
+      icone(ICONES.fechar),
+    ),
+  );
+  const escolher = el('input', {
+    type: 'file',
+    hidden: true,
+    accept: FOTOS_ACEITAS,
+    onchange() {
+      const [arquivo] = escolher.files ?? [];
+      // O mesmo arquivo pode ser escolhido de novo.
+      escolher.value = '';
+      if (!arquivo) return;
+      if (ehFoto(arquivo)) escolherFoto(arquivo);
+      else aviso(ESCOLHA_UMA_FOTO, true);
+    },
+  });
+  const contagem = el('small', { class: 'contagem' });
+  const botao = el('button', { type: 'submit', class: 'btn btn-primario', disabled: true }, 'Publicar');
+  const { eu } = pagina.estado;
+  const form = el(
+    'form',
+    { class: 'cartao publicar', onsubmit: publicar },
+    el('div', { class: 'publicar-linha' }, eu && avatar(eu), campo),
+    previa,
+    el(
+      'div',
+      { class: 'publicar-barra' },
+      escolher,
+      el(
+        'button',
+        { type: 'button', class: 'publicacao-acao', onclick: () => escolher.click() },
+        icone(ICONES.imagem),
+        'Foto',
+      ),
+      contagem,
+      botao,
+    ),
+  );
+  ligarColarEArrastar(form, (arquivos) => {
+    const colada = arquivos.find(({ type }) => type.startsWith('image/'));
+    if (colada) escolherFoto(colada);
+  });
+
+  function pintar(): void {
+    const { length } = campo.value;
+    ajustarAltura(campo, ALTURA_MAX);
+    contagem.textContent = length > CONTAR_DESDE ? `${length}/${LIMITE}` : '';
+    botao.disabled = publicando || (campo.value.trim() === '' && !foto);
+  }
+
+  function escolherFoto(arquivo: File | null): void {
+    // O que está subindo já é outro: trocá-lo agora enganaria.
+    if (publicando) return;
+    if (foto) URL.revokeObjectURL(imagem.src);
+    foto = arquivo;
+    previa.hidden = foto === null;
+    if (foto) imagem.src = URL.createObjectURL(foto);
+    else imagem.removeAttribute('src');
+    pintar();
+  }
+
+  function ocupar(sim: boolean): void {
+    publicando = sim;
+    form.ariaBusy = sim ? 'true' : null;
+    campo.readOnly = sim;
+    botao.textContent = sim ? 'Publicando…' : 'Publicar';
+    pintar();
+  }
+
+  const subir = async (id: number, qual: 'foto' | 'original', blob: Blob) =>
+    (
+      await enviarMidia<{ post: Publicacao }>(plataforma, {
+        caminho: `/comunidade/posts/${id}/${qual}`,
+        blob,
+        emPartes: true,
+      })
+    ).post;
+
+  /** A foto como foi escolhida, que é a que se abre. A publicação não espera por ela. */
+  async function subirOriginal({ id }: Publicacao, arquivo: File): Promise<void> {
+    try {
+      praca.atualizar(await subir(id, 'original', arquivo));
+    } catch {
+      aviso('A foto foi publicada, mas a versão em resolução máxima não subiu.', true);
+    }
+  }
+
+  async function publicar(evento: SubmitEvent): Promise<void> {
+    evento.preventDefault();
+    const texto = campo.value.trim();
+    const arquivo = foto;
+    if (publicando || (texto === '' && !arquivo)) return;
+    ocupar(true);
+    let semFoto: Publicacao | null = null;
+    try {
+      const leve = arquivo && (await prepararFoto(arquivo));
+      let { post } = await pedir('POST', '/comunidade/posts', { texto, comFoto: leve !== null });
+      if (leve) {
+        semFoto = post;
+        post = await subir(post.id, 'foto', leve);
+        semFoto = null;
+      }
+      ocupar(false);
+      campo.value = '';
+      escolherFoto(null);
+      // O botão que se apertou está parado, e o foco não pode ficar em lugar nenhum.
+      if (document.activeElement === document.body) campo.focus({ preventScroll: true });
+      aoPublicar(post);
+      if (arquivo && leve !== arquivo) subirOriginal(post, arquivo);
+    } catch (erro) {
+      // Sem a foto ela nunca iria ao ar.
+      if (semFoto) pedir('DELETE', `/comunidade/posts/${semFoto.id}`).catch(() => {});
+      ocupar(false);
+      aviso(textoDe(erro), true);
+    }
+  }
+
+  const termos = el(
+    'p',
+    { class: 'publicar-termos' },
+    'Ao publicar, você concorda com os ',
+    el('a', { href: `${plataforma.servidor}/termos`, target: '_blank', rel: 'noopener' }, 'Termos de Uso'),
+    '. Nudez, violência, ódio e conteúdo ilegal são removidos e podem levar ao banimento.',
+  );
+  return { form, termos };
+}

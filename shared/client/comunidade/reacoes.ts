@@ -1,0 +1,65 @@
+import { botoesDeReacao } from '../chat/reacoes.ts';
+import { el, refazer } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { GrupoDeReacao } from '../protocolo/registros.ts';
+
+/** A um clique; as outras estão no seletor. */
+const RAPIDAS = ['❤️', '😂', '😮', '😢', '👏', '🔥'];
+
+type Escolher = (emoji: string) => unknown;
+
+async function abrirTodas({ popover, tentar }: Nucleo, ancora: HTMLElement, aoEscolher: Escolher): Promise<void> {
+  const modulo = await tentar(import('../emoji/painel.ts'));
+  if (!modulo || !ancora.isConnected) return;
+  const painel = modulo.criarPainelEmoji((emoji) => {
+    popover.fechar();
+    aoEscolher(emoji);
+  });
+  painel.classList.add('emoji-solto');
+  popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
+}
+
+/** As reações mais usadas ao lado do botão, e o caminho para todas. */
+export function abrirReacoes(nucleo: Nucleo, ancora: HTMLElement, aoEscolher: Escolher): void {
+  const { popover } = nucleo;
+  const botao = (dica: string, conteudo: Node | string, aoClicar: () => unknown) =>
+    el('button', { type: 'button', title: dica, 'aria-label': dica, onclick: aoClicar }, conteudo);
+  const rapidas = RAPIDAS.map((emoji) =>
+    botao(`Reagir com ${emoji}`, emoji, () => {
+      popover.fechar();
+      aoEscolher(emoji);
+    }),
+  );
+  const todas = botao('Mais emojis', icone(ICONES.reagir), () => abrirTodas(nucleo, ancora, aoEscolher));
+  const barra = el('div', { class: 'voz-popover reacoes-rapidas' }, ...rapidas, todas);
+  popover.abrir(barra, ancora, { lado: 'acima' });
+  rapidas[0]?.focus({ preventScroll: true });
+}
+
+export const botaoDeReagir = (nucleo: Nucleo, classe: string, aoEscolher: Escolher): HTMLElement => {
+  const dica = 'Reagir com um emoji';
+  const botao = el(
+    'button',
+    {
+      type: 'button',
+      class: classe,
+      title: dica,
+      'aria-label': dica,
+      onclick: () => abrirReacoes(nucleo, botao, aoEscolher),
+    },
+    icone(ICONES.reagir),
+  );
+  return botao;
+};
+
+/** A linha só existe quando alguém reagiu. */
+export function pintarReacoes(
+  { pagina }: Nucleo,
+  linha: HTMLElement,
+  reacoes: readonly GrupoDeReacao[],
+  reagir: Escolher,
+) {
+  refazer(linha, botoesDeReacao(reacoes, pagina.euId(), reagir));
+  linha.hidden = reacoes.length === 0;
+}

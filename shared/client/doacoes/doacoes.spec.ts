@@ -1,0 +1,145 @@
+import { expect, type Page, test } from '@playwright/test';
+import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
+
+declare global {
+  interface Window {
+    doacoes: typeof import('./doar.ts') &
+      typeof import('./jornada.ts') &
+      typeof import('./pix.ts') &
+      typeof import('./placar.ts');
+  }
+}
+
+async function abrir(page: Page): Promise<void> {
+  await abrirBancada(
+    page,
+    ['doar', 'jornada', 'pix', 'placar']
+      .map((nome) => `import * as ${nome} from './shared/client/doacoes/${nome}.ts';`)
+      .concat('window.doacoes = { ...doar, ...jornada, ...pix, ...placar };')
+      .join('\n'),
+  );
+  await page.waitForFunction(() => 'doacoes' in window);
+}
+
+test('a escada diz onde a pessoa está, e cada valor o que rende a ela', async ({ page }) => {
+  await abrir(page);
+  const ditos = await page.evaluate(() => {
+    const { jornada, oQueRende, formatarChave } = window.doacoes;
+    const nivel3 = { nivel: 3, centavos: 1500, emoji: '🔥', nome: 'Chama Viva', faltam: 500 };
+    const fora = { centavos: 0, posicao: null, paraPassar: null };
+    const ler = (elemento: HTMLElement) => [
+      elemento.querySelectorAll('.conquistado').length,
+      elemento.querySelector('i')?.style.width,
+      [...elemento.querySelectorAll('p')].map(({ textContent }) => textContent?.replaceAll('\u00a0', ' ')),
+    ];
+    const rende = (resumo: Parameters<typeof oQueRende>[0], ...valores: number[]) =>
+      valores.map((valor) =>
+        oQueRende(resumo, valor)
+          .map((parte) => (typeof parte === 'string' ? parte : parte.textContent))
+          .join('')
+          .replaceAll('\u00a0', ' '),
+      );
+    const duda = { centavos: 2500, posicao: 5, paraPassar: { usuario: 'Duda', faltam: 800 } };
+    const noAlto = { centavos: 2500, nivel: 5, proximo: null, mes: duda };
+    return {
+      vitrine: ler(jornada(null)),
+      comeco: ler(jornada({ centavos: 1000, nivel: 2, proximo: nivel3, mes: fora })),
+      quase: ler(
+        jornada({ centavos: 1400, nivel: 2, proximo: nivel3, mes: { ...duda, posicao: 1, paraPassar: null } }),
+      ),
+      noAlto: ler(jornada(noAlto)),
+      rende: [
+        rende({ centavos: 0, nivel: 0, proximo: nivel3, mes: fora }, Number.NaN, 499, 500),
+        rende({ centavos: 100, nivel: 1, proximo: nivel3, mes: fora }, 500),
+        rende(noAlto, 700, 800),
+        rende({ ...noAlto, mes: fora }, 800),
+      ],
+      chaves: ['12345678909', '12345678000195', '+5511988887777', 'eu12345678909@x.test'].map(formatarChave),
+    };
+  });
+  const comTag = 'Doe a partir de R$ 5,00 e ganhe a tag 💜 Apoiador. Cada doação soma e sobe o seu nível.';
+  expect(ditos).toEqual({
+    vitrine: [5, undefined, [comTag]],
+    comeco: [2, '0%', ['Você já doou R$ 10,00 — nível ⚡ Turbinador.', 'Doe R$ 5,00 para virar 🔥 Chama Viva']],
+    quase: [2, '80%', [expect.any(String), expect.any(String), '🥇 Você está em #1 no Top do mês — é o número 1! 🏆']],
+    noAlto: [
+      5,
+      undefined,
+      [
+        'Você já doou R$ 25,00 — nível 🌟 Lenda Quorbel.',
+        '🌟 Nível máximo! Agora a disputa é o Top doadores do mês.',
+        '🏅 Você está em #5 no Top do mês — doe R$ 8,00 para passar Duda!',
+      ],
+    ],
+    rende: [
+      ['', '', '✨ Com esta doação você vira 💜 Apoiador!'],
+      ['Depois desta, faltam R$ 9,00 para 🔥 Chama Viva.'],
+      ['', '🏆 Com esta doação você passa Duda no Top do mês!'],
+      [''],
+    ],
+    chaves: ['CPF ***.456.789-**', 'CNPJ 12.345.678/0001-95', '+5511988887777', 'eu12345678909@x.test'],
+  });
+});
+
+test('o placar só mostra a resposta da aba aberta, por mais que a outra demore', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate(() => {
+    const linha = { cor: null, avatar: null, anonimo: false, nivel: 0, centavos: 500, doacoes: 1 };
+    const responder = { mes: () => {}, geral: () => {} };
+    const placar = window.doacoes.placar(
+      (periodo) =>
+        new Promise((pronto) => {
+          const ranking = Array.from({ length: 12 }, (_, n) => ({
+            ...linha,
+            posicao: n + 1,
+            usuario: `${periodo} ${n}`,
+          }));
+          responder[periodo] = () => pronto({ ranking });
+        }),
+    );
+    document.body.append(placar);
+    Object.assign(window, { responder });
+  });
+  const itens = page.locator('.doacao-placar-item');
+  await page.getByRole('button', { name: 'De todos os tempos' }).click();
+  await page.evaluate('responder.geral()');
+  await expect(itens).toHaveCount(10);
+  await page.evaluate('responder.mes()');
+  await expect(itens.first()).toHaveText('🥇geral 0R$ 5,00');
+});
+
+test('a espera pelo pagamento pergunta uma vez de cada, e acaba com o diálogo ou com o prazo', async ({ page }) => {
+  await pararRelogio(page);
+  await abrir(page);
+  await page.evaluate(() => {
+    const estado = { pedidos: 0, responder: () => {}, acabou: 0 };
+    const doacao = { id: 'd', centavos: 500, txid: 'QB', estado: 'pendente' as const };
+    const pedir = () => {
+      estado.pedidos++;
+      return new Promise((_, falhar) => {
+        estado.responder = () => falhar(new Error('sem rede'));
+      });
+    };
+    const pix = window.doacoes.criarPix(
+      pedir as never,
+      { doacao, pix: { copiaECola: 'x', qr: null, automatico: true } },
+      { aoAcabar: () => estado.acabou++ },
+    );
+    document.body.append(pix.elemento);
+    Object.assign(window, { estado });
+  });
+  const pedidos = () => page.evaluate('estado.pedidos');
+  await page.clock.runFor(4900);
+  expect(await pedidos()).toBe(0);
+  await page.clock.runFor(60_000);
+  expect(await pedidos()).toBe(1);
+  // Uma falha não é o fim, e a seguinte conta a partir dela.
+  await page.evaluate('estado.responder()');
+  await page.clock.runFor(4900);
+  expect(await pedidos()).toBe(1);
+  await page.clock.runFor(200);
+  expect(await pedidos()).toBe(2);
+  await page.evaluate(`estado.responder(); document.querySelector('.doacao-pix').remove()`);
+  await page.clock.runFor(60_000);
+  expect(await pedidos()).toBe(2);
+});

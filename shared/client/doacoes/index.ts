@@ -1,0 +1,48 @@
+import { el } from '../dom.ts';
+import { icone, svgIcone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { abridor, comFolha } from '../recompensas/tela.ts';
+
+const CORACAO = svgIcone(
+  '<path d="M12 19.5S4.5 15 4.5 9.6A3.9 3.9 0 0 1 12 7.8a3.9 3.9 0 0 1 7.5 1.8C19.5 15 12 19.5 12 19.5z"/>',
+);
+
+/** Aonde uma doação leva depois. Um que falta não é oferecido. */
+export interface Caminhos {
+  abrirFundos?: () => void;
+  abrirLoja?: () => void;
+}
+
+/** O botão 💜, e o agradecimento a quem doou. */
+export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
+  const { casca, ligacao, pagina } = nucleo;
+  const abrir = abridor(
+    nucleo,
+    () => import('./doar.ts'),
+    ({ abrirDoacao }) => abrirDoacao(nucleo, caminhos),
+  );
+
+  casca.acoesDoTopo.append(
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'topo-acao',
+        id: 'btn-doar',
+        title: 'Apoie o Quorbel — doação por Pix',
+        'aria-label': 'Apoie o Quorbel',
+        onclick: abrir,
+      },
+      icone(CORACAO),
+      el('span', { class: 'rotulo' }, 'Apoie o Quorbel'),
+    ),
+  );
+
+  ligacao.ouvir('doacao:confirmada', async (confirmada) => {
+    pagina.mudar({ eu: confirmada.usuario });
+    const tela = await comFolha(import('./obrigado.ts')).catch(() => null);
+    tela?.agradecer(confirmada, caminhos);
+  });
+
+  return { abrir };
+}

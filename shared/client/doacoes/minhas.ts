@@ -1,0 +1,65 @@
+import { dataHora, ESTADOS, reais } from '../../regras/doadores.ts';
+import { el } from '../dom.ts';
+import { ICONES, icone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { ResumoDoDoador } from '../protocolo/registros.ts';
+import type { MinhaDoacao } from '../protocolo/rotas.ts';
+
+interface Opcoes {
+  /** Onde a pessoa está agora; nada quando a lista não veio. */
+  aoCarregar: (resumo: ResumoDoDoador | null) => void;
+  aoDesistir: (id: string) => void;
+}
+
+/** As próprias doações, com um jeito de desistir das que não foram pagas. */
+export function criarMinhas({ pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>, { aoCarregar, aoDesistir }: Opcoes) {
+  const lugar = el('div', {}, frase('Carregando…'));
+  let vez = 0;
+
+  function frase(texto: string): HTMLElement {
+    return el('p', { class: 'dica' }, texto);
+  }
+
+  function linha({ id, centavos, estado, criado_em: criadoEm }: MinhaDoacao): HTMLElement {
+    const desistir = el(
+      'button',
+      {
+        type: 'button',
+        class: 'icone-btn',
+        title: 'Desistir (não paguei)',
+        'aria-label': 'Desistir (não paguei)',
+        async onclick() {
+          desistir.disabled = true;
+          const feito = await tentar(pedir('DELETE', `/doacoes/${encodeURIComponent(id)}`));
+          desistir.disabled = false;
+          if (!feito) return;
+          item.remove();
+          aoDesistir(id);
+        },
+      },
+      icone(ICONES.fechar),
+    );
+    const item = el(
+      'li',
+      { class: `lancamento doacao-minha estado-${estado}` },
+      el('b', {}, reais(centavos)),
+      el('span', {}, dataHora(criadoEm)),
+      el('span', { class: 'doacao-minha-estado' }, ESTADOS[estado]),
+      estado === 'pendente' && desistir,
+    );
+    return item;
+  }
+
+  async function carregar(): Promise<void> {
+    const minha = ++vez;
+    const resposta = await pedir('GET', '/doacoes/minhas').catch(() => null);
+    if (minha !== vez) return;
+    const doacoes = resposta?.doacoes ?? [];
+    if (!resposta) lugar.replaceChildren(frase('Não consegui carregar agora.'));
+    else if (doacoes.length === 0) lugar.replaceChildren(frase('Nenhuma ainda.'));
+    else lugar.replaceChildren(el('ul', { class: 'lancamentos' }, ...doacoes.map(linha)));
+    aoCarregar(resposta?.resumo ?? null);
+  }
+
+  return { lugar, carregar };
+}

@@ -1,0 +1,22 @@
+import type { Nucleo } from '../nucleo/nucleo.ts';
+
+/** A experiência ganha em voz: o que chega dela, e as telas que a mostram. */
+export function ligarNiveis(nucleo: Nucleo) {
+  const { pagina, ligacao, aviso, tentar } = nucleo;
+
+  ligacao.ouvir('perfil:xp', ({ xp, vozSegundos }) => {
+    const { eu } = pagina.estado;
+    if (eu) pagina.mudar({ eu: { ...eu, xp, vozSegundos } });
+  });
+  ligacao.ouvir('nivel:subiu', ({ nivel, titulo, fundos }) => {
+    const novos = fundos.length > 0 ? ` Fundo liberado: ${fundos.join(', ')}.` : '';
+    aviso(`🎉 Você subiu para o nível ${nivel} (${titulo})!${novos}`);
+  });
+
+  return {
+    abrirNivel: async () => (await tentar(import('./painel.ts')))?.abrirPainelDeNivel(nucleo),
+    abrirRanking: async (salaId: string) => (await tentar(import('./ranking.ts')))?.abrirRankingDaSala(nucleo, salaId),
+  };
+}
+
+export type Niveis = ReturnType<typeof ligarNiveis>;

@@ -1,0 +1,44 @@
+import { el } from '../dom.ts';
+import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
+import { icone, svgIcone } from '../icones.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import { temNova } from './blocos.ts';
+import { CHAVE_VISTA, NOVIDADES } from './tabela.ts';
+
+const ESTRELAS = svgIcone(
+  '<path d="m12 3.5 1.9 5.1 5.1 1.9-5.1 1.9L12 17.5l-1.9-5.1L5 10.5l5.1-1.9zM18.5 15.5v4M16.5 17.5h4"/>',
+);
+
+/** O que mudou no Quorbel: abre-se sozinho uma vez por aparelho, e no botão quando se quiser. */
+export function ligarNovidades(nucleo: Nucleo) {
+  const vista = () => lerTextoLocal(CHAVE_VISTA);
+  const botao = el(
+    'button',
+    {
+      type: 'button',
+      class: 'topo-acao',
+      id: 'btn-novidades',
+      title: 'Novidades — o que mudou no Quorbel',
+      'aria-label': 'Novidades',
+      onclick: () => abrir(),
+    },
+    icone(ESTRELAS),
+    el('span', { class: 'rotulo' }, 'Novidades'),
+  );
+  const pintar = () => botao.classList.toggle('tem-novidade', temNova(NOVIDADES, vista()));
+  pintar();
+  nucleo.casca.acoesDoTopo.append(botao);
+
+  async function abrir(): Promise<void> {
+    const modulo = await nucleo.tentar(import('./painel.ts'));
+    await modulo?.abrirPainel(nucleo, NOVIDADES, () => {
+      gravarTextoLocal(CHAVE_VISTA, NOVIDADES[0]?.id ?? null);
+      pintar();
+    });
+  }
+  return {
+    async abrirSeNova(): Promise<void> {
+      if (temNova(NOVIDADES, vista())) await abrir();
+    },
+  };
+}

@@ -1,0 +1,128 @@
+import { textoDaFalha } from '../api.ts';
+import { caixaDeErro } from '../conta/erro.ts';
+import { el } from '../dom.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { ContaPropria } from '../protocolo/registros.ts';
+import { seloSteam } from '../selos.ts';
+import { modal } from '../ui/index.ts';
+import { linkDeFora } from './pecas.ts';
+import { abrirPerfilDaSteam } from './perfil.ts';
+
+const LINK_MAX = 200;
+
+/** Ligar a própria conta da Steam, e decidir o que aparece dela. */
+export function abrirConexaoComSteam(nucleo: Nucleo): void {
+  const { pedir, tentar, aviso, pagina } = nucleo;
+  const conteudo = el('div', { class: 'form' });
+
+  function atualizar(usuario: ContaPropria): void {
+    pagina.mudar({ eu: usuario });
+    desenhar(usuario);
+  }
+
+  function ligada({ steamConta, steamTag }: ContaPropria): HTMLElement[] {
+    if (!steamConta) return [];
+    const marca = el('input', {
+      type: 'checkbox',
+      checked: steamTag,
+      async onchange() {
+        const tag = marca.checked;
+        marca.disabled = true;
+        const resposta = await tentar(pedir('POST', '/perfil/steam/tag', { tag }));
+        marca.disabled = false;
+        if (resposta) atualizar(resposta.usuario);
+        else marca.checked = !tag;
+      },
+    });
+    const desligar = el(
+      'button',
+      {
+        type: 'button',
+        class: 'btn btn-perigo',
+        async onclick() {
+          desligar.disabled = true;
+          const resposta = await tentar(pedir('DELETE', '/perfil/steam'));
+          desligar.disabled = false;
+          if (!resposta) return;
+          atualizar(resposta.usuario);
+          aviso('Steam desconectada.');
+        },
+      },
+      'Desconectar Steam',
+    );
+    function verMeuPerfil(): void {
+      fechar();
+      if (pagina.estado.eu) abrirPerfilDaSteam(nucleo, pagina.estado.eu);
+    }
+    return [
+      el('p', { class: 'steam-ligada' }, '✓ Conectada como ', el('b', {}, steamConta.nome || steamConta.id)),
+      el('label', { class: 'marcar' }, marca, el('span', {}, 'Mostrar a tag ', seloSteam(), ' ao lado do meu nome')),
+      el(
+        'div',
+        { class: 'perfil-botoes' },
+        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: verMeuPerfil }, '🎮 Ver meu perfil Steam'),
+        desligar,
+      ),
+      el('p', { class: 'dica' }, 'Para trocar de conta, cole outro perfil abaixo.'),
+    ];
+  }
+
+  function desenhar(eu: ContaPropria): void {
+    const { steamConta } = eu;
+    const erro = caixaDeErro();
+    const campo = el('input', {
+      maxlength: LINK_MAX,
+      placeholder: 'steamcommunity.com/id/seu-nome',
+      'aria-label': 'Link do seu perfil da Steam',
+      autocomplete: 'off',
+      spellcheck: 'false',
+    });
+    const enviar = el('button', { class: 'btn btn-primario' }, steamConta ? 'Trocar' : 'Conectar');
+    async function conectar(evento: SubmitEvent): Promise<void> {
+      evento.preventDefault();
+      const perfil = campo.value.trim();
+      if (enviar.disabled) return;
+      if (!perfil) return campo.focus();
+      enviar.disabled = true;
+      erro.calar();
+      try {
+        const { usuario } = await pedir('POST', '/perfil/steam', { perfil });
+        atualizar(usuario);
+        aviso(`Steam conectada: ${usuario.steamConta?.nome || 'pronto'}!`);
+      } catch (falha) {
+        erro.dizer(textoDaFalha(falha));
+        enviar.disabled = false;
+        campo.focus();
+      }
+    }
+    conteudo.replaceChildren(
+      ...ligada(eu),
+      el('form', { class: 'campo campo-com-botao', onsubmit: conectar }, campo, enviar),
+      erro.elemento,
+      el(
+        'p',
+        { class: 'dica' },
+        'Cole o link do seu perfil (ou o seu SteamID). Seus amigos e quem está nas suas salas vão ver seus jogos, horas, insígnias, conquistas e o que você está jogando agora.',
+      ),
+      el(
+        'p',
+        { class: 'dica' },
+        'Na Steam, deixe o Perfil e os "Detalhes dos jogos" como Público — senão a Steam não mostra nada.',
+      ),
+      el(
+        'p',
+        { class: 'dica' },
+        linkDeFora('https://steamcommunity.com/my/edit/settings', 'Abrir a privacidade da Steam'),
+      ),
+    );
+    if (!steamConta) campo.focus();
+  }
+
+  const fechar = modal({
+    titulo: '🎮 Steam',
+    sub: 'Opcional: mostre seus jogos da Steam no Quorbel.',
+    conteudo,
+    acoes: [{ texto: 'Fechar', aoClicar: () => fechar() }],
+  });
+  if (pagina.estado.eu) desenhar(pagina.estado.eu);
+}
