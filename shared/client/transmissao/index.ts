@@ -19,6 +19,11 @@ function nomeDaFonte(trilha: MediaStreamTrack): string {
   return displaySurface === 'window' ? 'Janela' : displaySurface === 'browser' ? 'Guia' : 'Tela';
 }
 
+/** O segundo clique de um duplo não desfaz o primeiro. */
+const soUmaVez = (fazer: () => unknown) => (evento: MouseEvent) => {
+  if (evento.detail < 2) fazer();
+};
+
 interface Vizinhos {
   voz: VozDaPagina;
   abrirSala: (salaId: string) => Promise<boolean>;
@@ -168,7 +173,13 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   const botaoDaTela = (id: string) =>
     el(
       'button',
-      { type: 'button', class: 'btn-icone so-computador', id, hidden: !podeCompartilhar, onclick: alternarTransmissao },
+      {
+        type: 'button',
+        class: 'btn-icone so-computador',
+        id,
+        hidden: !podeCompartilhar,
+        onclick: soUmaVez(alternarTransmissao),
+      },
       icone(ICONES.tela),
     );
   const botaoDaCamera = (id: string) =>
@@ -176,7 +187,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
       type: 'button',
       class: 'btn-icone',
       id,
-      onclick: () => alternarCamera(),
+      onclick: soUmaVez(alternarCamera),
       oncontextmenu(evento: Event) {
         evento.preventDefault();
         if (estado.minhaCamera) camera.trocar();
@@ -197,7 +208,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
       id: 'btn-transmitir',
       'data-modos': 'dm',
       hidden: !podeCompartilhar,
-      onclick: alternarTransmissao,
+      onclick: soUmaVez(alternarTransmissao),
     },
     icone(ICONES.tela),
     rotulo,
