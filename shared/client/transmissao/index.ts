@@ -11,7 +11,7 @@ interface Vizinhos {
 
 /** A tela e a câmera que esta pessoa transmite, e os botões que as ligam e desligam. */
 export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
-  const { pagina, ligacao, aviso } = nucleo;
+  const { pagina, ligacao, aviso, tentar } = nucleo;
   const { estado, mudar, salaAtual, observarJa } = pagina;
 
   /** A sala da tela ou, no Início, a da chamada, que se abre. */
@@ -29,20 +29,24 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     ligacao,
     getRtcConfig: voz.obterIce,
     aviso,
+    async escolher(textoBotao) {
+      const modulo = await tentar(import('./escolher-camera.ts'));
+      return modulo ? modulo.escolherCamera(aviso, textoBotao) : null;
+    },
     aoMudar(minhaCamera, captura) {
       capturaDaCamera = captura;
       mudar({ minhaCamera });
     },
   });
 
-  async function ligarCamera(escolher: boolean): Promise<void> {
+  async function ligarCamera(perguntar: boolean): Promise<void> {
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
     if (!salaId || !(await voz.garantirParaTransmitir())) return;
-    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', escolher });
+    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
     if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   let ligando = false;
-  async function alternarCamera({ escolher = false } = {}): Promise<void> {
+  async function alternarCamera({ perguntar = false } = {}): Promise<void> {
     // Um clique a mais enquanto ela liga não é outro pedido.
     if (ligando) return;
     if (estado.minhaCamera) {
@@ -50,7 +54,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
       return;
     }
     ligando = true;
-    await ligarCamera(escolher).finally(() => {
+    await ligarCamera(perguntar).finally(() => {
       ligando = false;
     });
   }
@@ -60,7 +64,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     podeCompartilhar: tela.podeCompartilhar,
     alternarTela: tela.alternar,
     alternarCamera,
-    escolherCamera: () => (estado.minhaCamera ? camera.trocar() : alternarCamera({ escolher: true })),
+    escolherCamera: () => (estado.minhaCamera ? camera.trocar() : alternarCamera({ perguntar: true })),
   });
 
   // O servidor também encerra, mas sem conexão ele não fica sabendo, e a transmissão voltaria com ela.
