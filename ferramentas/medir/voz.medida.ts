@@ -219,22 +219,22 @@ try {
   await quandoOuvir(orelha);
   // A página de quem fala também se ouve, por duas conexões nuas.
   const desligarNuas = await ouvirSeNua(boca);
-  const demoras: number[] = [];
+  const nuas: number[] = [];
   await medir({
-    nome: 'da boca de uma pessoa ao ouvido da outra, ao lado de uma conexão nua',
-    teto: 1.2,
-    unidade: '×',
+    nome: 'da boca de uma pessoa ao ouvido da outra',
+    teto: 150,
+    unidade: ' ms',
     async rodada() {
       for (const page of [boca, orelha]) await page.evaluate('dupla.falar(false)');
       await orelha.waitForTimeout(700);
       for (const page of [boca, orelha]) await recomecar(page);
       const falou = await boca.evaluate<number>('dupla.falar(true)');
       const [nua, nossa] = await Promise.all([boca, orelha].map(quandoOuvir));
-      demoras.push((nossa ?? 0) - falou);
-      return ((nossa ?? 0) - falou) / ((nua ?? 0) - falou);
+      nuas.push((nua ?? 0) - falou);
+      return (nossa ?? 0) - falou;
     },
   });
-  console.log(`  em milésimos de segundo: ${demoras.map(Math.round).join(', ')}`);
+  console.log(`  por uma conexão nua, dentro de uma página só: ${nuas.map(Math.round).join(', ')} ms`);
   await desligarNuas();
   for (const page of [boca, orelha]) await page.close();
 
