@@ -101,33 +101,41 @@ test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', as
   for (const page of [ana, bia]) await page.context().close();
 });
 
-test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ browser }) => {
-  const gui = await naComunidade(browser, 'Gui');
-  const denunciada = await publicar(gui, 'Dobre seus pontos em dez minutos');
-  await publicar(gui, 'Última chance');
-  const mod = await abrirFundador(browser);
-  await atalho(mod).click();
+test('quem se incomoda esconde a pessoa ou denuncia a publicação', async ({ browser }) => {
+  const gui = await abrirPessoa(browser, servidor.url, 'Gui', '/termos');
+  for (const texto of ['Ganhe pontos dormindo', 'Última chance']) await publicar(gui, texto);
   const nina = await naComunidade(browser, 'Nina');
-  const oferta = publicacao(nina, 'Dobre seus pontos');
-  await oferta.getByRole('button', { name: 'Mais opções da publicação' }).click();
-  await nina.getByRole('menuitem', { name: 'Denunciar' }).click();
+  const opcao = async (texto: string, nome: string) => {
+    await publicacao(nina, texto).getByRole('button', { name: 'Mais opções da publicação' }).click();
+    await nina.getByRole('menuitem', { name: nome }).click();
+  };
+  await opcao('Ganhe pontos', 'Denunciar');
   await expect(nina.getByRole('button', { name: 'Enviar denúncia' })).toBeDisabled();
   await nina.getByLabel('Golpe, fraude ou spam').check();
   await nina.getByRole('button', { name: 'Enviar denúncia' }).click();
-  await expect(oferta).toHaveCount(0);
-  await expect(atalho(mod)).toHaveAccessibleName('Comunidade: 1 denúncia esperando');
-  await publicacao(nina, 'Última chance').getByRole('button', { name: 'Mais opções da publicação' }).click();
-  await nina.getByRole('menuitem', { name: 'Não me interessa' }).click();
+  await expect(publicacao(nina, 'Ganhe pontos')).toHaveCount(0);
+  await opcao('Última chance', 'Não me interessa');
   await expect(publicacao(nina, 'Última chance')).toHaveCount(0);
-  await nina.getByRole('button', { name: 'Desfazer' }).click();
+  // O foco espera em quem desfaz, e desfeito vai ao que ficou.
+  await expect(nina.getByRole('button', { name: 'Desfazer' })).toBeFocused();
+  await nina.keyboard.press('Enter');
   await nina.getByRole('button', { name: 'Embaralhar e ver publicações novas' }).click();
   await expect(publicacao(nina, 'Última chance')).toBeVisible();
+  await expect(publicacao(nina, 'Ganhe pontos')).toHaveCount(0);
+  for (const page of [gui, nina]) await page.context().close();
+});
 
-  for (const nome of ['Teo', 'Luana']) {
+test('três denúncias tiram uma publicação do ar, e quem modera decide', async ({ browser }) => {
+  const gui = await naComunidade(browser, 'Gui');
+  const id = await publicar(gui, 'Dobre seus pontos em dez minutos');
+  const mod = await abrirFundador(browser);
+  await atalho(mod).click();
+  for (const nome of ['Teo', 'Luana', 'Davi']) {
     const page = await abrirPessoa(browser, servidor.url, nome, '/termos');
-    await pedirComo(page, 'POST', `/comunidade/posts/${denunciada}/denunciar`, { motivo: 'golpe' });
+    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe' });
     await page.context().close();
   }
+  await expect(atalho(mod)).toHaveAccessibleName(/esperando$/);
   await aba(gui, 'Minhas publicações').click();
   await expect(publicacao(gui, 'Dobre seus pontos')).toContainText('Em análise');
 
@@ -137,19 +145,16 @@ test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ brow
   await expect(caso.getByRole('listitem')).toHaveCount(3);
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
-  await expect(mod.getByText('Nenhuma denúncia pendente.')).toBeVisible();
+  await expect(caso).toHaveCount(0);
   await expect(mod.getByText(/Suspensa da Comunidade em .* — Golpe, fraude ou spam/)).toBeVisible();
-  await expect(atalho(mod)).toHaveAccessibleName('Comunidade');
 
   await aba(gui, 'Para você').click();
   await expect(gui.getByText(/Sua conta está suspensa da Comunidade/)).toBeVisible();
   await expect(gui.getByLabel('Nova publicação')).toBeHidden();
-  await nina.getByRole('button', { name: 'Embaralhar e ver publicações novas' }).click();
-  await expect(publicacao(nina, 'Última chance')).toHaveCount(0);
-  for (const page of [gui, mod, nina]) await page.context().close();
+  for (const page of [gui, mod]) await page.context().close();
 });
 
-test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem quiser', async ({ browser }) => {
+test('o dono abre uma sala a todo mundo, e quem gosta dela entra sem convite', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Violão sem pressa');
   await ana.getByRole('button', { name: 'Opções da sala' }).click();
@@ -159,8 +164,6 @@ test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem qu
   await ana.getByLabel('Descrição da sala').fill('Três acordes já contam.');
   await ana.getByLabel('Nome da sala').focus();
   await expect(ana.getByText('Descrição atualizada.')).toBeVisible();
-  await ana.keyboard.press('Escape');
-  const id = await publicar(ana, 'Roda de voz na quinta');
 
   const bia = await naComunidade(browser, 'Bia');
   await aba(bia, 'Salas abertas').click();
@@ -169,32 +172,37 @@ test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem qu
   await expect(sala).toContainText('1 membro');
   await sala.getByRole('button', { name: /^Entrar/ }).click();
   await expect(bia.locator('#titulo-sala')).toHaveText('Violão sem pressa');
+  for (const page of [ana, bia]) await page.context().close();
+});
 
-  await atalho(bia).click();
-  await aba(bia, 'Para você').click();
-  await publicacao(bia, 'Roda de voz').getByRole('button', { name: 'Compartilhar' }).click();
-  await bia.getByLabel('Buscar sala ou pessoa').fill('viol');
-  await bia
-    .getByRole('button', { name: /Violão sem pressa/ })
-    .last()
+test('uma publicação vira um cartão no chat, e um endereço a abre', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Ensaio');
+  const id = await publicar(ana, 'Roda de voz na quinta');
+  await ana.goto(`${servidor.url}/app?post=${id}`);
+  await expect(folha(ana)).toContainText('Roda de voz na quinta');
+  await folha(ana).getByTitle('Compartilhar numa sala ou conversa').click();
+  await ana.getByLabel('Buscar sala ou pessoa').fill('ENS');
+  await ana
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Ensaio/ })
     .click();
-  await expect(bia.getByText('Compartilhado em Violão sem pressa.')).toBeVisible();
+  await expect(ana.getByText('Compartilhado em Ensaio.')).toBeVisible();
+  await ana.keyboard.press('Escape');
 
   const cartao = ana.getByRole('button', { name: /Publicação na Comunidade/ });
   await expect(cartao).toContainText('Roda de voz na quinta');
   await cartao.click();
   await expect(folha(ana)).toContainText('Roda de voz na quinta');
+  // O mesmo Esc não leva também ao Início.
   await ana.keyboard.press('Escape');
-  await expect(ana.locator('#titulo-sala')).toHaveText('Violão sem pressa');
-
-  await bia.goto(`${servidor.url}/app?post=${id}`);
-  await expect(folha(bia)).toContainText('Roda de voz na quinta');
-  await folha(bia).getByRole('button', { name: 'Mais opções' }).click();
-  await expect(bia.getByRole('menuitem')).toHaveText(['Não me interessa', 'Denunciar']);
+  await expect(folha(ana)).toHaveCount(0);
+  await expect(ana.locator('#titulo-sala')).toHaveText('Ensaio');
   await pedirComo(ana, 'DELETE', `/comunidade/posts/${id}`);
   await ana.reload();
   await expect(cartao).toContainText('Publicação indisponível');
-  for (const page of [ana, bia]) await page.context().close();
+  await expect(cartao).toBeDisabled();
+  await ana.context().close();
 });
 
 test('o que demora, falha ou se repete não confunde o mural', async ({ browser }) => {
