@@ -100,7 +100,7 @@ export function montar(
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   darPrazo(server);
-  const io = criarTempoReal(server, config);
+  const io = criarTempoReal(server, config, encerrando);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 

@@ -1,12 +1,23 @@
 import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
+import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
-const MODERACAO = 'moderacao@x.test';
+/** A conta que modera e lê os feedbacks. */
+const FUNDADOR = { email: 'fundador@x.test', senha: SENHA };
 
 let servidor: ServidorDeTeste;
-test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '100', FUNDADOR_EMAIL: MODERACAO });
+test.beforeAll(async ({ playwright }) => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100', FUNDADOR_EMAIL: FUNDADOR.email });
+  const alguem = await playwright.request.newContext();
+  const dados = {
+    ...FUNDADOR,
+    usuario: 'Fundador',
+    nomeCompleto: 'Fundador Lima',
+    nascimento: '1995-03-10',
+    aceite: true,
+  };
+  expect((await alguem.post(`${servidor.url}/api/auth/cadastrar`, { data: dados })).ok()).toBe(true);
+  await alguem.dispose();
 });
 test.afterAll(() => servidor.parar());
 
@@ -17,8 +28,17 @@ const aba = (page: Page, nome: string) =>
 const publicacao = (page: Page, texto: string) => page.getByRole('article').filter({ hasText: texto });
 const folha = (page: Page) => page.getByRole('dialog', { name: /^Publicação de/ });
 
-async function naComunidade(browser: Browser, nome: string, email?: string): Promise<Page> {
-  const page = await abrirPessoa(browser, servidor.url, nome, '/app', email);
+async function abrirFundador(browser: Browser): Promise<Page> {
+  const contexto = await browser.newContext();
+  await semNovidades(contexto);
+  const page = await contexto.newPage();
+  await page.request.post(`${servidor.url}/api/auth/entrar`, { data: FUNDADOR });
+  await page.goto(`${servidor.url}/app`);
+  return page;
+}
+
+async function naComunidade(browser: Browser, nome: string): Promise<Page> {
+  const page = await abrirPessoa(browser, servidor.url, nome);
   await atalho(page).click();
   await expect(page.getByLabel('Nova publicação')).toBeVisible();
   return page;
@@ -85,7 +105,8 @@ test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ brow
   const gui = await naComunidade(browser, 'Gui');
   const denunciada = await publicar(gui, 'Dobre seus pontos em dez minutos');
   await publicar(gui, 'Última chance');
-  const mod = await naComunidade(browser, 'Moderação', MODERACAO);
+  const mod = await abrirFundador(browser);
+  await atalho(mod).click();
   const nina = await naComunidade(browser, 'Nina');
   const oferta = publicacao(nina, 'Dobre seus pontos');
   await oferta.getByRole('button', { name: 'Mais opções da publicação' }).click();
@@ -174,4 +195,147 @@ test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem qu
   await ana.reload();
   await expect(cartao).toContainText('Publicação indisponível');
   for (const page of [ana, bia]) await page.context().close();
+});
+
+test('o que demora, falha ou se repete não confunde o mural', async ({ browser }) => {
+  const bia = await naComunidade(browser, 'Bia');
+  const id = await publicar(bia, 'Alguém acordado?');
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+
+  // Sem a primeira página não se diz que o mural está vazio, e quem decide tentar de novo é a pessoa.
+  let pedidos = 0;
+  await ana.route('**/api/comunidade/posts?*', (rota) => {
+    pedidos++;
+    return rota.fulfill({ status: 502, json: { erro: 'Agora não.' } });
+  });
+  await atalho(ana).click();
+  await expect(ana.getByRole('alert')).toHaveText('Agora não.');
+  const maisUma = ana.getByRole('button', { name: 'Carregar mais' });
+  await expect(maisUma).toBeVisible();
+  expect(pedidos).toBe(1);
+  await ana.unroute('**/api/comunidade/posts?*');
+  await maisUma.click();
+  const dela = publicacao(ana, 'Alguém acordado?');
+  await expect(dela).toHaveCount(1);
+
+  // Duas curtidas de dedo rápido: vale a última, por mais que a primeira resposta demore.
+  let soltar = () => {};
+  const segurar = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  const curtidas: unknown[] = [];
+  await ana.route('**/curtir', async (rota) => {
+    curtidas.push(rota.request().postDataJSON().sim);
+    if (curtidas.length === 1) await segurar;
+    await rota.continue();
+  });
+  const coracao = dela.getByRole('button', { name: /^Curtir/ });
+  await coracao.click();
+  await expect(coracao).toHaveText('1');
+  await coracao.click();
+  await expect(coracao).toHaveText('');
+  soltar();
+  await expect.poll(() => curtidas).toEqual([true, false]);
+  await expect(coracao).toHaveAttribute('aria-pressed', 'false');
+  await expect(coracao).toHaveText('');
+
+  // O que se comenta antes de a conversa chegar continua nela, uma vez só.
+  let soltarLista = () => {};
+  const lista = new Promise<void>((pronto) => {
+    soltarLista = pronto;
+  });
+  await ana.route('**/comentarios', async (rota) => {
+    const resposta = await rota.fetch();
+    if (rota.request().method() === 'GET') await lista;
+    await rota.fulfill({ response: resposta });
+  });
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/comentarios`, { texto: 'ninguém?' });
+  await dela.getByTitle('Comentar').click();
+  await folha(ana).getByLabel('Adicionar um comentário').fill('eu!');
+  await ana.keyboard.press('Enter');
+  const comentarios = folha(ana).locator('.fio p');
+  await expect(comentarios).toHaveText(['Ana eu!']);
+  soltarLista();
+  await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!']);
+  await ana.keyboard.press('Escape');
+
+  // Uma foto que não sobe não deixa uma publicação pela metade, e nada do que se escreveu se perde.
+  await ana.route('**/foto', (rota) => rota.fulfill({ status: 507, json: { erro: 'Não consegui guardar a imagem.' } }));
+  const apagada = ana.waitForResponse((resposta) => resposta.request().method() === 'DELETE');
+  await ana.getByLabel('Nova publicação').fill('Com foto');
+  await ana.locator('.publicar input[type=file]').setInputFiles('public/favicon.png');
+  await ana.keyboard.press('Tab');
+  await ana.locator('.publicar [type=submit]').click();
+  expect((await apagada).ok()).toBe(true);
+  await expect(ana.getByRole('alert')).toHaveText('Não consegui guardar a imagem.');
+  await expect(ana.getByLabel('Nova publicação')).toHaveValue('Com foto');
+  await expect(ana.getByAltText('Foto da publicação')).toBeVisible();
+  for (const page of [ana, bia]) await page.context().close();
+});
+
+test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }) => {
+  const ana = await naComunidade(browser, 'Ana');
+  const id = await publicar(ana, 'Bom dia');
+  const bia = await abrirPessoa(browser, servidor.url, 'Bia', '/termos');
+  let soltar = () => {};
+  const segurar = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  await ana.route('**/api/comunidade/avisos', async (rota) => {
+    const resposta = await rota.fetch();
+    await segurar;
+    await rota.fulfill({ response: resposta });
+  });
+  const pedida = ana.waitForRequest('**/api/comunidade/avisos');
+  await aba(ana, 'Atividade').click();
+  await pedida;
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/curtir`, { sim: true });
+  await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+  soltar();
+  await expect(ana.getByRole('button', { name: 'Embaralhar e ver publicações novas' })).not.toHaveClass(/girando/);
+  await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+  for (const page of [ana, bia]) await page.context().close();
+});
+
+test('um feedback chega a quem fundou o lugar, e pode render uma tag', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await ana.getByRole('button', { name: 'Feedback e ideias' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Ideia' }).click();
+  await ana.keyboard.type('   curto   ');
+  await ana.getByRole('button', { name: 'Enviar' }).click();
+  await expect(ana.getByRole('alert')).toHaveText('Escreva pelo menos 10 letras.');
+  await ana.getByLabel('Sua ideia').fill('Um lembrete dez minutos antes');
+  await ana.getByRole('button', { name: 'Enviar' }).click();
+  await expect(ana.getByText(/^Recebido!/)).toBeVisible();
+
+  const mod = await abrirFundador(browser);
+  await mod.getByRole('button', { name: 'Feedback e ideias — 1 para ler' }).click();
+  const item = mod.getByRole('article').filter({ hasText: 'Um lembrete' });
+  await item.getByRole('button', { name: 'Gostei — dar a tag' }).click();
+  await expect(mod.getByText('Nada aqui.')).toBeVisible();
+  await expect(ana.getByRole('heading', { name: '🤝 Você agora é Feedback Parceiro!' })).toBeVisible();
+  await mod.getByRole('button', { name: 'Gostei 🤝' }).click();
+  await expect(item.getByRole('button')).toHaveText(['Tirar a tag', 'Apagar']);
+  await mod.getByRole('button', { name: 'Fechar' }).click();
+  await expect(mod.getByRole('button', { name: 'Feedback e ideias', exact: true })).not.toHaveClass(/tem-novidade/);
+  for (const page of [ana, mod]) await page.context().close();
+});
+
+test('as novidades se abrem sozinhas uma vez por aparelho', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana', '/termos');
+  // Um aparelho que nunca as viu.
+  const aparelho = await browser.newContext({ storageState: { ...(await ana.context().storageState()), origins: [] } });
+  const page = await aparelho.newPage();
+  await page.goto(`${servidor.url}/app`);
+  const novidades = page.getByRole('dialog', { name: '✨ Novidades' });
+  await expect(novidades.getByRole('heading', { level: 2 })).toBeVisible();
+  await expect(novidades.locator('img').first()).toHaveJSProperty('complete', true);
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#btn-novidades')).not.toHaveClass(/tem-novidade/);
+  await page.reload();
+  await expect(page.locator('#eu-nome')).toHaveText('Ana');
+  await page.locator('#btn-novidades').click();
+  await novidades.getByRole('button', { name: 'Entendi' }).click();
+  await expect(novidades).toHaveCount(0);
+  for (const contexto of [aparelho, ana.context()]) await contexto.close();
 });

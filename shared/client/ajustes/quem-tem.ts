@@ -3,7 +3,7 @@ import { ICONES } from '../icones.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
-import type { Aba, Edicao } from './cargo.ts';
+import type { Aba, Edicao } from './edicao.ts';
 import { abrirFormulario } from './formulario.ts';
 import { botaoDeIcone, nomeDe } from './pecas.ts';
 

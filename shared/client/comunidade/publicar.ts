@@ -149,6 +149,8 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       ocupar(false);
       campo.value = '';
       escolherFoto(null);
+      // O botão que se apertou está parado, e o foco não pode ficar em lugar nenhum.
+      if (document.activeElement === document.body) campo.focus({ preventScroll: true });
       aoPublicar(post);
       if (arquivo && leve !== arquivo) subirOriginal(post, arquivo);
     } catch (erro) {

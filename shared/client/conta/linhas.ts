@@ -35,9 +35,9 @@ export function linhasDaConta(
         selo: SO_DOADORES,
         aoClicar: () => trocarImagemDaConta(nucleo, 'capa', doar),
       },
+      { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
       { icone: 'nivel', texto: 'Nível e fundos animados', aoClicar: niveis.abrirNivel },
       { icone: 'steam', texto: 'Steam', detalhe: eu.steamConta ? 'Conectada' : 'Conectar', aoClicar: conectarSteam },
-      { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
     ],
     [
       { icone: 'sino', texto: 'Notificações e sons', aoClicar: notificacoes.abrirAjustes },

@@ -1,8 +1,7 @@
-import folha from '../../../public/css/recompensas.css?solto';
 import { el } from '../dom.ts';
-import { carregarFolha } from '../folha-solta.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { abridor, comFolha } from '../recompensas/tela.ts';
 
 const CORACAO = svgIcone(
   '<path d="M12 19.5S4.5 15 4.5 9.6A3.9 3.9 0 0 1 12 7.8a3.9 3.9 0 0 1 7.5 1.8C19.5 15 12 19.5 12 19.5z"/>',
@@ -16,23 +15,12 @@ export interface Caminhos {
 
 /** O botão 💜, e o agradecimento a quem doou. */
 export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
-  const { casca, ligacao, pagina, tentar } = nucleo;
-  /** Uma tela com a folha dela; sem a folha o texto ainda se lê. */
-  async function trazer<Tela>(tela: Promise<Tela>): Promise<Tela> {
-    const estilo = carregarFolha(new URL(folha, import.meta.url).href).catch(() => {});
-    const [trazida] = await Promise.all([tela, estilo]);
-    return trazida;
-  }
-
-  let abrindo = false;
-  async function abrir(): Promise<void> {
-    // Numa rede lenta a tela demora, e quem clica de novo não quer duas.
-    if (abrindo) return;
-    abrindo = true;
-    const tela = await tentar(trazer(import('./doar.ts')));
-    abrindo = false;
-    if (pagina.estado.eu) tela?.abrirDoacao(nucleo, caminhos);
-  }
+  const { casca, ligacao, pagina } = nucleo;
+  const abrir = abridor(
+    nucleo,
+    () => import('./doar.ts'),
+    ({ abrirDoacao }) => abrirDoacao(nucleo, caminhos),
+  );
 
   casca.acoesDoTopo.append(
     el(
@@ -52,7 +40,7 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
 
   ligacao.ouvir('doacao:confirmada', async (confirmada) => {
     pagina.mudar({ eu: confirmada.usuario });
-    const tela = await trazer(import('./obrigado.ts')).catch(() => null);
+    const tela = await comFolha(import('./obrigado.ts')).catch(() => null);
     tela?.agradecer(confirmada, caminhos);
   });
 

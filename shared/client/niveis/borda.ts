@@ -83,7 +83,9 @@ export async function ajustarArte(elemento: HTMLElement, endereco: string): Prom
 
 /** Veste um avatar com um fundo do catálogo; sem fundo, ou com um que não existe, tira o que ele tinha. */
 export function aplicarFundo(elemento: HTMLElement, id: string | null): HTMLElement {
-  const { classList, style } = elemento;
+  const { classList, style, dataset } = elemento;
+  if (id) dataset.fundo = id;
+  else delete dataset.fundo;
   if (classList.contains('com-fundo')) {
     classList.remove('com-fundo', ...classesFundo());
     for (const variavel of VARIAVEIS_ARTE) style.removeProperty(variavel);
@@ -101,4 +103,11 @@ export function aplicarFundo(elemento: HTMLElement, id: string | null): HTMLElem
     ajustarArte(elemento, fundo.arte);
   }
   return elemento;
+}
+
+/** O catálogo mudou: quem já está na página veste a borda como ela é agora, ou a que só agora se conhece. */
+export function revestir(): void {
+  for (const elemento of document.querySelectorAll<HTMLElement>('[data-fundo]')) {
+    aplicarFundo(elemento, elemento.dataset.fundo ?? null);
+  }
 }

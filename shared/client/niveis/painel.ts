@@ -96,7 +96,7 @@ export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): v
   }
 
   desenhar();
-  const parar = pagina.observar(['eu'], desenhar);
+  const parar = pagina.observar(['eu', 'itensDaLoja'], desenhar);
   modal({
     titulo: 'Seu nível',
     sub: 'Quanto mais tempo em call com a galera, mais longe você chega.',

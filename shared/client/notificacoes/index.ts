@@ -43,6 +43,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
       else push.registrar();
       notificacoes.oferecerDepois();
     },
+    mostrar: notificacoes.mostrar,
     /** Antes de a sessão acabar: depois, o servidor não saberia mais de quem é este navegador. */
     sair: push.sair,
     async abrirAjustes(): Promise<void> {

@@ -2,8 +2,10 @@ import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import type {
   ContaPropria,
+  ItemDaLoja,
   MusicaOuvindo,
   ParticipanteNaLista,
+  ProgressoDoEvento,
   StatusDePresenca,
   Transmissao,
 } from '../protocolo/registros.ts';
@@ -48,6 +50,10 @@ export interface Estado {
   atividades: Readonly<Record<string, string>>;
   ouvindo: Readonly<Record<string, MusicaOuvindo>>;
   transmissoes: readonly Transmissao[];
+  /** A loja, já junta ao catálogo de fundos: quem os mostra se desenha de novo quando ela muda. */
+  itensDaLoja: readonly ItemDaLoja[];
+  /** O evento de agora ou o próximo, e quanto a pessoa já fez nele. */
+  evento: Readonly<ProgressoDoEvento>;
   /** O que a comunidade tem de novo para a pessoa, e o que ela pode lá. */
   comunidade: Readonly<ResumoDaComunidade>;
   /** A tela e a câmera desta pessoa, enquanto vão ao ar. */
@@ -86,6 +92,8 @@ export function criarEstado() {
     atividades: {},
     ouvindo: {},
     transmissoes: [],
+    itensDaLoja: [],
+    evento: { evento: null, progresso: null, proximo: null, premiosNovos: [] },
     comunidade: { suspenso: false, moderador: false, denuncias: 0, avisos: 0 },
     minhaTransmissao: null,
     minhaCamera: null,

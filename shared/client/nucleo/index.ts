@@ -8,6 +8,7 @@ import { ligarConta } from '../conta/index.ts';
 import { ligarConversa } from '../conversa/index.ts';
 import { ligarDicas } from '../dicas.ts';
 import { ligarDoacoes } from '../doacoes/index.ts';
+import { ligarEventos } from '../eventos/index.ts';
 import { ligarFeedback } from '../feedback/index.ts';
 import { ligarLigacaoDireta } from '../ligacao-direta/index.ts';
 import { ligarMembros } from '../membros/index.ts';
@@ -17,6 +18,8 @@ import { ligarNovidades } from '../novidades/index.ts';
 import { ligarPalco } from '../palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from '../perfil/index.ts';
 import { ligarPesquisa } from '../pesquisa/index.ts';
+import { ligarPresentes } from '../presentes/index.ts';
+import { ligarRecompensas } from '../recompensas/index.ts';
 import { aoSairNoutraAba } from '../saida.ts';
 import { ligarSalas } from '../salas/index.ts';
 import { ligarSons } from '../sons-da-sala/index.ts';
@@ -42,7 +45,12 @@ export function ligarPagina(plataforma: Plataforma): void {
   /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
   function pedirTudo() {
     const alvo = plataforma.lugarInicial();
-    const pedidos = { conta: api.eu(), salas: carregarSalas(), detalhe: alvo ? api.abrirSala(alvo) : undefined };
+    const pedidos = {
+      conta: api.eu(),
+      loja: api.pedir('GET', '/loja/itens'),
+      salas: carregarSalas(),
+      detalhe: alvo ? api.abrirSala(alvo) : undefined,
+    };
     // Sem conta, os outros também são recusados, e é dela que se fala.
     for (const pedido of Object.values(pedidos)) pedido?.catch(() => {});
     return { alvo, ...pedidos };
@@ -53,6 +61,9 @@ export function ligarPagina(plataforma: Plataforma): void {
   const abrirPerfil: AbrirPerfil = (...quem) => abrirCartao(...quem);
   /** Quem está na lista de amigos é chamado de lá, e a chamada abre a conversa com a pessoa. */
   const abrirDmCom = (usuarioId: string) => amigos.abrirDmCom(usuarioId);
+
+  /** A loja leva a doar, e a doação leva à loja. */
+  const doar = () => doacoes.abrir();
 
   ligarAparencia(nucleo);
   ligarSituacao(nucleo);
@@ -70,13 +81,16 @@ export function ligarPagina(plataforma: Plataforma): void {
   const niveis = ligarNiveis(nucleo);
   ligarMembros(nucleo, { abrirPerfil, niveis });
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
-  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar });
+  const presentes = ligarPresentes(nucleo);
+  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar, darPresente: presentes.dar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
+  const eventos = ligarEventos(nucleo);
   const novidades = ligarNovidades(nucleo);
+  const recompensas = ligarRecompensas(nucleo, { doar, notificacoes });
   ligarFeedback(nucleo);
-  const doacoes = ligarDoacoes(nucleo);
-  ligarConta(nucleo, { notificacoes, niveis, transmissao, doar: doacoes.abrir });
+  const doacoes = ligarDoacoes(nucleo, { abrirFundos: niveis.abrirNivel, abrirLoja: recompensas.abrir });
+  ligarConta(nucleo, { notificacoes, niveis, transmissao, doar });
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
@@ -86,7 +100,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
 
   async function iniciar(): Promise<void> {
-    const { alvo, conta, salas, detalhe } = primeiros ?? pedirTudo();
+    const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();
     primeiros = null;
     const eu = await conta;
     // Sem sessão, a página já está a caminho do login.
@@ -97,15 +111,25 @@ export function ligarPagina(plataforma: Plataforma): void {
       exigirCadastro(nucleo, eu);
       return;
     }
+    // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
+    const vestidos = recompensas.carregar(loja);
     await salas;
     comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const post = plataforma.pedidoInicial('post') ?? '';
-    if (plataforma.pedidoInicial('doar')) doacoes.abrir();
+    if (plataforma.pedidoInicial('doar')) await doacoes.abrir();
     else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
     else await novidades.abrirSeNova();
     notificacoes.iniciar();
+
+    // Um por cima do outro, nesta ordem.
+    await vestidos;
+    const naLoja = plataforma.pedidoInicial('loja');
+    if (naLoja) await recompensas.abrir();
+    await presentes.mostrar();
+    if (!naLoja) await recompensas.mostrarNovidades();
+    await eventos.iniciar();
   }
   insistir(() =>
     iniciar().catch((erro) => {

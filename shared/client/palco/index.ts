@@ -30,6 +30,25 @@ function acao(id: string, desenho: string, texto: string, aoClicar: () => void) 
   return { botao, rotulo };
 }
 
+/** Tudo o que está fora deste elemento espera, menos os avisos. Devolve como soltar. */
+function prenderEm(elemento: HTMLElement): () => void {
+  const presos: HTMLElement[] = [];
+  let dentro = elemento;
+  // O que está direto no corpo da página é dos diálogos, que abrem por cima.
+  while (dentro.parentElement && dentro.parentElement !== document.body) {
+    const pai = dentro.parentElement;
+    for (const vizinho of pai.children) {
+      if (vizinho === dentro || !(vizinho instanceof HTMLElement) || vizinho.inert) continue;
+      vizinho.inert = true;
+      presos.push(vizinho);
+    }
+    dentro = pai;
+  }
+  return () => {
+    for (const preso of presos) preso.inert = false;
+  };
+}
+
 /** As transmissões acima da conversa: as que a pessoa vê e a dela. */
 export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   const { pagina, ligacao, casca, aviso } = nucleo;
@@ -58,7 +77,8 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   const minha = criarMinhaTela(nucleo, transmissao);
   const altura = criarDivisor([grade, minha.video], () => {
     if (palco.classList.contains('aberto')) return grade;
-    return minha.aVista() ? minha.video : null;
+    // Pausada, a prévia guarda o lugar dela.
+    return minha.painel.hidden ? null : minha.video;
   });
   const faixa = criarFaixa(nucleo, assistir);
   casca.cena.append(palco, minha.painel);
@@ -70,6 +90,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     getRtcConfig: voz.obterIce,
     nomeDe: (usuarioId) => estado.detalhe?.membros.find(({ id }) => id === usuarioId)?.usuario ?? 'alguém',
     aviso,
+    porSaida(video) {
+      const { volume } = video;
+      voz.aplicarSaida(video, volume);
+      // O volume de cada janela é só o da régua dela.
+      video.volume = volume;
+    },
     aoSair: sons.saiDaTransmissao,
     onMudou: () => pagina.mudar({ assistindo: new Set(mural.ids()) }),
   });
@@ -85,7 +111,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
     compartilhar.botao.hidden = !transmissao.podeCompartilhar || estado.minhaTransmissao !== null;
     minha.desenhar();
-    altura.divisor.hidden = !aberto && !minha.aVista();
+    altura.divisor.hidden = !aberto && minha.painel.hidden;
     if (!palco.classList.contains('expandido')) altura.aplicar();
   }
 
@@ -97,10 +123,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
     expandir.botao.classList.toggle('ativo', expandido);
   }
+  let soltar = () => {};
   /** Verdadeiro quando o palco ocupava a janela inteira. */
   function recolher(): boolean {
     if (!palco.classList.contains('expandido')) return false;
     palco.classList.remove('expandido');
+    soltar();
     altura.aplicar();
     pintarExpandir();
     return true;
@@ -108,6 +136,8 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   function alternarExpandido(): void {
     if (recolher()) return;
     palco.classList.add('expandido');
+    // Atrás dele o teclado se perderia.
+    soltar = prenderEm(palco);
     altura.soltar();
     pintarExpandir();
   }
@@ -130,6 +160,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     else if (!resposta.jaAberta) sons.entreiParaAssistir();
   }
 
+  voz.aoMudarAjustes(mural.acertarSaida);
   const selos = criarSelos(pagina, assistir);
   voz.selos.push(selos.aoVivo, selos.camera);
 

@@ -49,7 +49,7 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: Transmiss
     ajustes: () => transmissao.ajustes,
     aoTrocar: transmissao.mudarQualidade,
   });
-  const previa = ligarPrevia({ video, botao: botaoPrevia, palco: painel, stream: transmissao.captura });
+  const previa = ligarPrevia({ video, botao: botaoPrevia, stream: transmissao.captura });
 
   async function alternarTelaCheia(): Promise<void> {
     try {
@@ -87,7 +87,5 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: Transmiss
       qualidade.pintar();
       previa.aplicar();
     },
-    /** O vídeo que se vê agora; nada com a prévia desligada. */
-    aVista: () => !painel.hidden && video.srcObject !== null,
   };
 }

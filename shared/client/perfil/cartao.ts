@@ -117,8 +117,12 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     ];
   }
   const verSteam = async () => (await tentar(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
+  const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),
+    estado.eu?.fundador === true &&
+      darPresente !== undefined &&
+      botao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
     pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
   ];
 

@@ -12,6 +12,8 @@ export interface OpcoesDoPerfil {
   abrirDmCom: (usuarioId: string) => Promise<unknown>;
   /** Liga para um amigo. */
   chamar?: (usuarioId: string) => void;
+  /** Só o fundador dá presentes, a si também. */
+  darPresente?: (pessoa: PessoaDoCartao) => void;
   voz: Pick<VozDaPagina, 'volume'>;
 }
 

@@ -10,6 +10,15 @@ import { carregar, presetDeQualidade, type Qualidade, salvar } from './qualidade
 
 const FONTE_MAX = 60;
 
+/** O que se mostra, pelo nome: os navegadores chamam uma tela de `screen:0:0`. */
+function nomeDaFonte(trilha: MediaStreamTrack): string {
+  if (trilha.label && !/^(screen|window|web-contents-media-stream):/.test(trilha.label)) {
+    return trilha.label.slice(0, FONTE_MAX);
+  }
+  const { displaySurface } = trilha.getSettings();
+  return displaySurface === 'window' ? 'Janela' : displaySurface === 'browser' ? 'Guia' : 'Tela';
+}
+
 interface Vizinhos {
   voz: VozDaPagina;
   abrirSala: (salaId: string) => Promise<boolean>;
@@ -99,8 +108,11 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     trilha.addEventListener('ended', () => {
       if (estado.minhaTransmissao && tela.fluxo === captura) parar();
     });
-    const fonte = (trilha.label || 'Tela').slice(0, FONTE_MAX);
-    const resposta = await tela.iniciar(captura, { salaId, titulo: estado.eu?.usuario ?? '', fonte });
+    const resposta = await tela.iniciar(captura, {
+      salaId,
+      titulo: estado.eu?.usuario ?? '',
+      fonte: nomeDaFonte(trilha),
+    });
     if (!resposta.ok) {
       aviso(resposta.erro || 'Não consegui iniciar a transmissão.', true);
       return;
@@ -177,7 +189,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   };
   voz.acrescentarBotoes((onde) => Object.values(botoes[onde]));
   const rotulo = el('span', { class: 'rotulo' });
-  const naConversa = el(
+  const botaoDaConversa = el(
     'button',
     {
       type: 'button',
@@ -190,7 +202,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     icone(ICONES.tela),
     rotulo,
   );
-  casca.cabecalho.append(naConversa);
+  casca.cabecalho.append(botaoDaConversa);
 
   function pintarBotoes(): void {
     const noAr = estado.minhaTransmissao !== null;
@@ -207,9 +219,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
       camera.ariaLabel = camera.title;
     }
     rotulo.textContent = noAr ? 'Parar' : 'Transmitir tela';
-    naConversa.classList.toggle('perigo', noAr);
-    naConversa.title = noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela';
-    naConversa.ariaLabel = naConversa.title;
+    botaoDaConversa.classList.toggle('perigo', noAr);
+    botaoDaConversa.title = noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela';
+    botaoDaConversa.ariaLabel = botaoDaConversa.title;
   }
   pintarBotoes();
   pagina.observar(['minhaTransmissao', 'minhaCamera'], pintarBotoes);

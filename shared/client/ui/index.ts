@@ -2,6 +2,7 @@ export { busca } from './busca.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
+export { criarFila } from './fila.ts';
 export { type Alvo, colocar, type OndeFica } from './lugar.ts';
 export { criarMenuContexto, type GrupoDeMenu, type ItemDeMenu, type MenuDeContexto } from './menu.ts';
 export {

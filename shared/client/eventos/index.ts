@@ -1,0 +1,109 @@
+import { especialPorId } from '../../regras/fundos.ts';
+import { el } from '../dom.ts';
+import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../protocolo/registros.ts';
+import { abridor, comFolha } from '../recompensas/tela.ts';
+import { criarFila } from '../ui/index.ts';
+import { colorir } from './cores.ts';
+import { criarEspera } from './espera.ts';
+import { quando } from './textos.ts';
+
+const chaveVisto = ({ id }: Evento) => `quorbel.evento.visto.${id}`;
+
+/** O evento da temporada: o botão dele, a hora de ele começar e acabar, e os prêmios de quem o completou. */
+export function ligarEventos(nucleo: Nucleo) {
+  const { pagina, ligacao, casca, pedir, aviso } = nucleo;
+  const { estado, mudar } = pagina;
+  const botao = el('button', { type: 'button', id: 'btn-evento', hidden: true, onclick: abrir });
+  casca.acoesDoTopo.append(botao);
+
+  function rolando(): Evento | null {
+    const { evento } = estado.evento;
+    const agora = Date.now();
+    return evento && evento.inicio <= agora && agora < evento.fim ? evento : null;
+  }
+
+  function pintar(): void {
+    const evento = rolando();
+    const nome = evento?.nome ?? 'Eventos';
+    botao.hidden = !evento && !estado.eu?.fundador;
+    botao.className = `topo-acao btn-evento${evento ? ' rolando' : ''}`;
+    botao.title = evento ? `${nome} — até ${quando(evento.fim)}` : 'Gerenciar eventos';
+    botao.ariaLabel = nome;
+    botao.replaceChildren(evento?.icone ?? '📅', el('span', { class: 'rotulo' }, nome));
+    colorir(botao, evento);
+  }
+
+  const esperaAte = criarEspera();
+  let relogio: ReturnType<typeof setTimeout> | undefined;
+  function aplicar(novo: ProgressoDoEvento | null): void {
+    mudar({ evento: novo ?? { evento: null, progresso: null, proximo: null, premiosNovos: [] } });
+    pintar();
+    clearTimeout(relogio);
+    const alvo = novo?.evento?.fim ?? novo?.proximo?.inicio;
+    if (alvo !== undefined) relogio = setTimeout(recarregar, esperaAte(alvo, Date.now()));
+  }
+  /** Uma falha não muda nada: a próxima conexão pergunta de novo. */
+  async function recarregar(): Promise<void> {
+    const resposta = await pedir('GET', '/eventos/atual').catch(() => null);
+    if (!resposta) return;
+    const { usuario, ...novo } = resposta;
+    mudar({ eu: usuario });
+    aplicar(novo);
+  }
+
+  const gerenciar = abridor(
+    nucleo,
+    () => import('./painel.ts'),
+    ({ abrirPainelDeEventos }) => abrirPainelDeEventos(nucleo, { recarregar }),
+  );
+  const mostrar = abridor(
+    nucleo,
+    () => import('./evento.ts'),
+    ({ abrirEvento }) => {
+      const evento = rolando();
+      if (!evento) return;
+      gravarTextoLocal(chaveVisto(evento), '1');
+      abrirEvento(nucleo, evento, gerenciar);
+    },
+  );
+  async function abrir(): Promise<void> {
+    if (rolando()) await mostrar();
+    else if (estado.eu?.fundador) await gerenciar();
+    else aviso('Nenhum evento rolando agora.');
+  }
+
+  const premios = criarFila(async (ganho: PremioDoEvento) => {
+    pedir('POST', '/eventos/premios/vistos').catch(() => {});
+    const borda = especialPorId(ganho.premio);
+    if (!borda) return null;
+    const { premio } = await comFolha(import('./premio.ts'));
+    return premio(nucleo, ganho, borda);
+  });
+
+  let iniciado = false;
+  // Durante uma queda não se ouve nada.
+  ligacao.aoConectar(() => iniciado && recarregar());
+  ligacao.ouvir('evento:mudou', recarregar);
+  ligacao.ouvir('evento:progresso', ({ eventoId, segundos, concluido }) => {
+    if (estado.evento.evento?.id !== eventoId) return;
+    mudar({ evento: { ...estado.evento, progresso: { segundos, concluido } } });
+  });
+  ligacao.ouvir('evento:premio', async (ganho) => {
+    // A conta precisa já ter a borda quando se oferece vesti-la.
+    await recarregar();
+    premios.por(ganho);
+  });
+
+  return {
+    /** Com a conta já conhecida: o evento se mostra sozinho uma vez por aparelho, e por cima vem o que se ganhou fora. */
+    async iniciar(): Promise<void> {
+      iniciado = true;
+      aplicar(estado.eu?.evento ?? null);
+      const evento = rolando();
+      if (evento && lerTextoLocal(chaveVisto(evento)) === null) await mostrar();
+      await premios.por(...estado.evento.premiosNovos);
+    },
+  };
+}

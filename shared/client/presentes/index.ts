@@ -1,0 +1,35 @@
+import { fundoPorId } from '../../regras/fundos.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { ContaPropria } from '../protocolo/registros.ts';
+import { comFolha } from '../recompensas/tela.ts';
+import { criarFila } from '../ui/index.ts';
+import type { QuemRecebe } from './dar.ts';
+
+type Presente = ContaPropria['presentesNovos'][number];
+
+/** As bordas que o fundador dá: quem dá escolhe, e quem recebe fica sabendo. */
+export function ligarPresentes(nucleo: Nucleo) {
+  const { pagina, ligacao, pedir, tentar } = nucleo;
+
+  const recebidos = criarFila(async ({ fundo, de }: Presente) => {
+    const borda = fundoPorId.get(fundo);
+    if (!borda) return null;
+    const { recebido } = await comFolha(import('./recebido.ts'));
+    // Conta como visto quando aparece: quem fecha sem escolher também já sabe.
+    pedir('POST', '/presentes/vistos').catch(() => {});
+    return recebido(nucleo, borda, de);
+  });
+  ligacao.ouvir('presente:recebido', ({ presente, usuario }) => {
+    pagina.mudar({ eu: usuario });
+    recebidos.por(presente);
+  });
+
+  return {
+    async dar(pessoa: QuemRecebe): Promise<void> {
+      const tela = await tentar(comFolha(import('./dar.ts')));
+      tela?.darPresente(nucleo, pessoa);
+    },
+    /** Os que chegaram enquanto a pessoa estava fora. */
+    mostrar: () => recebidos.por(...(pagina.estado.eu?.presentesNovos ?? [])),
+  };
+}
