@@ -115,7 +115,6 @@ export function ligarPagina(plataforma: Plataforma): void {
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
     const vestidos = recompensas.carregar(loja);
     await salas;
-    comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const post = plataforma.pedidoInicial('post') ?? '';
