@@ -71,6 +71,7 @@ test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@temp
 
   // Fora da voz ninguém transmite.
   await ana.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
+  await expect(ana.getByText('Sua transmissão foi encerrada: você saiu do canal de voz.')).toBeVisible();
   await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
   await expect(bia.locator('.mural-item')).toHaveCount(0);
   for (const linha of Object.values(linhas)) await linha.fechar();

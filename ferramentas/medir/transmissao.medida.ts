@@ -87,14 +87,15 @@ try {
     localStorage.setItem('quorbel.encoder.v1', JSON.stringify({ outputHeight: 1080, maxFramerate: 60 }));
   });
   for (const pessoa of pessoas) {
-    // Cada pessoa tem a máquina dela; aqui são seis numa só, e o que se mede é a imagem.
-    await pessoa.evaluate(() => localStorage.setItem('quorbel.mic.v1', JSON.stringify({ ruido: 'desligado' })));
+    // Cada pessoa tem a máquina dela; aqui são seis numa só, e as vozes delas tomariam o lugar da imagem.
+    await pessoa.addInitScript(() => {
+      navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotFoundError'));
+    });
     await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
     await pessoa
       .getByRole('navigation', { name: 'Canais' })
       .getByRole('button', { name: 'Geral', exact: true })
       .click();
-    await pessoa.locator('#btn-mudo').click();
   }
   await dona.locator('#btn-transmitir-voz').click();
   await dona.getByRole('button', { name: 'Transmitir ao vivo' }).click();

@@ -49,8 +49,8 @@ const DECISOES: readonly Decisao[] = [
 export const criarModeracao: CriarSecao = (praca, quadro) => {
   const { nucleo } = praca;
   const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
-  const ler = criarLeitura(praca, quadro, 'moderacao');
   const area = el('div', { class: 'coluna moderacao' });
+  const ler = criarLeitura(praca, quadro, 'moderacao', area);
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {

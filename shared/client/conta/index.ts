@@ -82,7 +82,7 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
-    transmissao.parar({ silencioso: true });
+    transmissao.tela.parar({ silencioso: true });
     await notificacoes.sair();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});

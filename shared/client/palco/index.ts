@@ -6,13 +6,14 @@ import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
 import { criarSelos } from '../transmissao/selos.ts';
+import { CAMADAS } from '../ui/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { criarDivisor } from './altura.ts';
 import { criarFaixa } from './faixa.ts';
 import { criarMinhaTela } from './minha.ts';
 
 /** O que está aberto por cima do palco, e fecha antes dele. */
-const POR_CIMA = '.modal-fundo, .aj-fundo, .visor, .menu-contexto, [data-popover], .chamada-recebida';
+const POR_CIMA = `${CAMADAS}, .aj-fundo, .chamada-recebida`;
 
 interface Vizinhos {
   voz: VozDaPagina;
@@ -56,7 +57,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   const grade = el('div', { class: 'mural', id: 'mural' });
   const titulo = el('span', { id: 'palco-titulo' });
-  const compartilhar = acao('btn-palco-transmitir', ICONES.tela, 'Compartilhar tela', transmissao.abrirSeletorDeTela);
+  const compartilhar = acao(
+    'btn-palco-transmitir',
+    ICONES.tela,
+    'Compartilhar tela',
+    transmissao.tela.abrirSeletorDeTela,
+  );
   const expandir = acao('btn-palco-expandir', ICONES.telaCheia, 'Expandir na janela', alternarExpandido);
   const fecharTodas = acao('btn-fechar-palco', ICONES.fechar, 'Fechar todas', () => mural.fecharTodas());
   const palco = el(
@@ -74,7 +80,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
       fecharTodas.botao,
     ),
   );
-  const minha = criarMinhaTela(nucleo, transmissao);
+  const minha = criarMinhaTela(nucleo, transmissao.tela);
   const altura = criarDivisor([grade, minha.video], () => {
     if (palco.classList.contains('aberto')) return grade;
     // Pausada, a prévia guarda o lugar dela.
@@ -109,7 +115,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     palco.classList.toggle('aberto', aberto);
     if (!aberto) recolher();
     titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
-    compartilhar.botao.hidden = !transmissao.podeCompartilhar || estado.minhaTransmissao !== null;
+    compartilhar.botao.hidden = !transmissao.tela.podeCompartilhar || estado.minhaTransmissao !== null;
     minha.desenhar();
     altura.divisor.hidden = !aberto && minha.painel.hidden;
     if (!palco.classList.contains('expandido')) altura.aplicar();
@@ -207,7 +213,6 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   pagina.observar(['detalhe'], mural.atualizarRotulos);
 
   return {
-    assistir,
     /** Assiste pelo id a uma transmissão da sala aberta. */
     async abrirTransmissao(streamId: string): Promise<void> {
       const escolhida = estado.transmissoes.find(({ id }) => id === streamId);
