@@ -9,19 +9,22 @@ const FORMATOS = [
   ['.gz', promisify(gzip)],
 ];
 
-/** O que um módulo traz antes de rodar, e o que esses trazem. */
-function trazidosPor(saida, saidas, vistos = new Set()) {
+const ANTES_DE_RODAR = ['import-statement'];
+const UM_DIA = [...ANTES_DE_RODAR, 'dynamic-import'];
+
+/** O que um módulo traz por estes caminhos, e o que esses trazem. */
+function trazidosPor(saida, saidas, caminhos, vistos = new Set()) {
   for (const { path, kind } of saidas[saida].imports) {
-    if (kind !== 'import-statement' || vistos.has(path)) continue;
+    if (!caminhos.includes(kind) || vistos.has(path)) continue;
     vistos.add(path);
-    trazidosPor(path, saidas, vistos);
+    trazidosPor(path, saidas, caminhos, vistos);
   }
   return [...vistos];
 }
 
 /**
  * O acabamento das peças das páginas: `lista` diz ao servidor como se chama agora cada arquivo que uma página pede e
- * o que vem com ele. Comprimir custa mais do que o resto da resposta, então se faz aqui, uma vez.
+ * o que vem com ele, já ou só quando alguém o pedir. Comprimir custa mais do que o resto da resposta, então se faz aqui, uma vez.
  */
 export const acabarPecas = ({ pasta, lista, comprimir }) => ({
   name: 'pecas',
@@ -33,7 +36,9 @@ export const acabarPecas = ({ pasta, lista, comprimir }) => ({
       const pedidos = Object.entries(outputs).flatMap(([saida, { entryPoint }]) => {
         if (!entryPoint) return [];
         const pedido = relative('public', entryPoint).replace(/\.ts$/, '.js');
-        return [[pedido, { nome: nomeDe(saida), traz: trazidosPor(saida, outputs).map(nomeDe) }]];
+        const traz = trazidosPor(saida, outputs, ANTES_DE_RODAR);
+        const depois = trazidosPor(saida, outputs, UM_DIA).filter((peca) => peca !== saida && !traz.includes(peca));
+        return [[pedido, { nome: nomeDe(saida), traz: traz.map(nomeDe), depois: depois.map(nomeDe) }]];
       });
 
       const atuais = new Set(Object.keys(outputs).map(nomeDe));

@@ -100,7 +100,7 @@ export function montar(
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
   darPrazo(server);
-  const io = criarTempoReal(server, config);
+  const io = criarTempoReal(server, config, encerrando);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
   const { receberPassagem } = passagem;
 
@@ -155,6 +155,7 @@ export function montar(
     aCada(60_000, () => estatisticas.amostrar(), amostra),
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
+    aCada(5000, () => loja.acompanhar(), { log, falha: 'leitura da loja falhou' }),
     aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
     ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),

@@ -20,16 +20,29 @@ const FORMATOS = [
   ['gzip', '.gz'],
 ] as const;
 
-/** Uma página com os nomes de agora dos códigos e estilos que pede. O que um código traz vem junto, sem esperar por ele. */
+interface Peca {
+  nome: string;
+  traz: string[];
+  /** O que só um clique pede. */
+  depois: string[];
+}
+
+/**
+ * Uma página com os nomes de agora dos códigos e estilos que pede. O que um código traz vem junto, sem esperar por ele;
+ * o resto a página busca quando não tiver o que fazer.
+ */
 export function comPecas(html: string): string {
-  const pecas = JSON.parse(readFileSync(LISTA, 'utf8')) as Record<string, { nome: string; traz: string[] }>;
+  const pecas = JSON.parse(readFileSync(LISTA, 'utf8')) as Record<string, Peca>;
   const trazidas = new Set<string>();
+  const paraDepois = new Set<string>();
   const pagina = html.replace(/\b(js|css)\/[\w-]+\.\1\b/g, (pedida) => {
-    const { nome = pedida, traz = [] } = pecas[pedida] ?? {};
+    const { nome = pedida, traz = [], depois = [] } = pecas[pedida] ?? {};
     for (const outra of traz) trazidas.add(outra);
+    for (const outra of depois) paraDepois.add(outra);
     return nome;
   });
   const juntas = [...trazidas].map((nome) => `<link rel="modulepreload" href="${nome}">`);
+  if (paraDepois.size > 0) juntas.push(`<meta name="pecas" content="${[...paraDepois].join(' ')}">`);
   return pagina.replace('</head>', `${juntas.join('')}</head>`);
 }
 

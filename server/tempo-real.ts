@@ -8,7 +8,7 @@ import { podeUsarCookie } from './origem.ts';
 const ESPERA_DO_REDIS_MS = 5000;
 
 /** O servidor de tempo real, sobre o mesmo servidor HTTP. */
-export function criarTempoReal(server: ServidorHttp, config: Configuracao): Server {
+export function criarTempoReal(server: ServidorHttp, config: Configuracao, encerrando: () => boolean): Server {
   return new Server(server, {
     path: config.socketPath,
     maxHttpBufferSize: config.limits.maxSignalBytes,
@@ -16,8 +16,12 @@ export function criarTempoReal(server: ServidorHttp, config: Configuracao): Serv
     pingTimeout: 25_000,
     // A página do aplicativo vem de outra origem, com o próprio token: o cookie é que não vai com qualquer uma.
     cors: ({ headers }, pronto) => pronto(null, { origin: true, credentials: podeUsarCookie(headers, config) }),
-    // Em JSONP a resposta é um programa, que qualquer site carrega com o cookie, sem `Origin`, e lê.
-    allowRequest: ({ url = '' }, pronto) => pronto(null, !new URL(url, 'http://x').searchParams.has('j')),
+    allowRequest({ url = '' }, pronto) {
+      // Em JSONP a resposta é um programa, que qualquer site carrega com o cookie, sem `Origin`, e lê.
+      const comoPrograma = new URL(url, 'http://x').searchParams.has('j');
+      // Quem voltasse a esta versão, de saída, acharia nela a própria conexão de antes ainda na chamada.
+      pronto(null, !comoPrograma && !encerrando());
+    },
   });
 }
 

@@ -1,6 +1,7 @@
 import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { criarPessoa, criarSala } from '../testes/tempo-real.ts';
+import { Contas } from './contas/index.ts';
 import { abrir } from './db/index.ts';
 import { Exclusoes } from './exclusoes.ts';
 import { Salas } from './salas/index.ts';
@@ -34,5 +35,16 @@ test('muitas salas excluídas juntas não param o servidor mais do que uma', asy
   expect(Math.max(...porVolta)).toBe(100);
   await fim;
   expect(db.prepare('SELECT 1 FROM salas').all()).toEqual([]);
+  db.close();
+});
+
+test('uma conta excluída já não entra nem recebe notificações, antes de o resto dela sair', () => {
+  const db = abrir(':memory:');
+  const token = criarPessoa(db, 'ana');
+  db.exec(`INSERT INTO push_inscricoes VALUES ('https://entrega.test/a', 'ana', 'x', 'x', 1)`);
+  const contas = new Contas(db);
+  contas.excluir('ana');
+  expect(contas.usuarioPorToken(token)).toBeUndefined();
+  expect(db.prepare('SELECT 1 FROM push_inscricoes').all()).toEqual([]);
   db.close();
 });

@@ -83,6 +83,26 @@ test('o aviso chega fechado a cada navegador da pessoa, e o que não existe mais
   expect(log).toEqual(['push falhou {"status":500}']);
 });
 
+test('uma sala cheia de ausentes não para o servidor, e quem saiu antes da sua vez não recebe nada', async () => {
+  const { push } = abrirPush();
+  for (let n = 0; n < 20; n++) push.inscrever('ana', navegador(`201/${n}`).inscricao);
+  const aviso = { titulo: 'Estudos', corpo: 'oi', url: '/app' };
+  let voltas = 0;
+  let parar = false;
+  const contar = () => {
+    voltas++;
+    if (!parar) setImmediate(contar);
+  };
+  setImmediate(contar);
+  const entregues = push.enviar('ana', aviso);
+  push.remover('ana', 'https://entrega.test/201/19');
+  push.inscrever('bia', navegador('201/18').inscricao);
+  expect(await entregues).toBe(18);
+  parar = true;
+  expect(voltas).toBeGreaterThanOrEqual(20);
+  expect(recebidos.map(({ caminho }) => caminho)).not.toContain('/201/18');
+});
+
 test('uma inscrição é de quem está no navegador, e só as 20 mais novas ficam', () => {
   const { push, inscricoes } = abrirPush();
   const { inscricao } = navegador('a');

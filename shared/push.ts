@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as proximaVolta } from 'node:timers/promises';
 import {
   generateRequestDetails,
   generateVAPIDKeys,
@@ -60,6 +61,7 @@ export class Push {
   private readonly opcoes: OpcoesDoPush;
   private readonly now: () => number;
   private readonly chaves: VapidKeys | null;
+  private vez = Promise.resolve();
 
   constructor(db: Banco, opcoes: OpcoesDoPush) {
     this.db = db;
@@ -154,18 +156,34 @@ export class Push {
     const { chaves } = this;
     if (!chaves) return 0;
     const dela = this.db
-      .prepare<Inscricao>('SELECT endpoint, p256dh, auth FROM push_inscricoes WHERE usuario_id = ?')
+      .prepare<{ endpoint: string }>('SELECT endpoint FROM push_inscricoes WHERE usuario_id = ?')
       .all(usuarioId);
-    const aceitos = await Promise.all(dela.map((inscricao) => this.entregar(inscricao, aviso, chaves)));
+    const aceitos = await Promise.all(dela.map(({ endpoint }) => this.entregar(usuarioId, endpoint, aviso, chaves)));
     return aceitos.filter(Boolean).length;
   }
 
-  private async entregar({ endpoint, p256dh, auth }: Inscricao, aviso: AvisoPush, chaves: VapidKeys): Promise<boolean> {
-    const status = await this.mandar({ endpoint, keys: { p256dh, auth } }, aviso, chaves).catch(() => undefined);
-    if (status !== undefined && status >= 200 && status < 300) return true;
-    if (status === 404 || status === 410) {
-      this.db.prepare('DELETE FROM push_inscricoes WHERE endpoint = ?').run(endpoint);
-    } else this.opcoes.log('warn', 'push falhou', { status });
+  private async entregar(usuarioId: string, endpoint: string, aviso: AvisoPush, chaves: VapidKeys): Promise<boolean> {
+    // Fechar um aviso leva milésimos de segundo, e uma sala cheia são centenas: entre um e outro, os demais são atendidos.
+    this.vez = this.vez.then(() => proximaVolta());
+    await this.vez;
+    let status: number | undefined;
+    try {
+      // Até chegar a vez, o navegador pode ter passado a ser de outra pessoa, ou de ninguém.
+      const inscricao = this.db
+        .prepare<Inscricao>('SELECT endpoint, p256dh, auth FROM push_inscricoes WHERE endpoint = ? AND usuario_id = ?')
+        .get(endpoint, usuarioId);
+      if (!inscricao) return false;
+      const { p256dh, auth } = inscricao;
+      status = await this.mandar({ endpoint, keys: { p256dh, auth } }, aviso, chaves);
+      if (status >= 200 && status < 300) return true;
+      if (status === 404 || status === 410) {
+        this.db.prepare('DELETE FROM push_inscricoes WHERE endpoint = ?').run(endpoint);
+        return false;
+      }
+    } catch {
+      // O motivo pode trazer o endereço, que é um segredo do navegador.
+    }
+    this.opcoes.log('warn', 'push falhou', { status });
     return false;
   }
 

@@ -24,16 +24,17 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
   const pedidos: string[] = [];
   bia.on('request', (pedido) => {
     const { pathname } = new URL(pedido.url());
-    if (pathname.startsWith('/api/')) pedidos.push(pathname);
+    // O evento veio com a conta, e só se lê de novo quando a conexão demora mais do que ela.
+    if (pathname.startsWith('/api/') && pathname !== '/api/eventos/atual') pedidos.push(pathname);
   });
-  const daConexao = ['/api/amigos', '/api/dms'];
+  const daConexao = ['/api/amigos', '/api/comunidade/resumo', '/api/dms'];
   const deUmaVez = ['/api/auth/eu', '/api/salas', `/api/salas/${salaId}`];
   const abrir = () => bia.goto(`${servidor.url}/app?sala=${salaId}`);
   await abrir();
   await expect(bia.getByText('online', { exact: true })).toBeVisible();
   await expect.poll(() => conversa(bia)).toEqual(['antes']);
   await bia.waitForTimeout(300);
-  expect(pedidos.sort()).toEqual([...daConexao, ...deUmaVez].sort());
+  expect(pedidos.sort()).toEqual([...daConexao, ...deUmaVez, '/api/loja/itens'].sort());
 
   // Agora a conexão demora, e a conversa continua sem ela.
   let ligar = () => {};
@@ -54,7 +55,7 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
   await expect.poll(() => conversa(ana)).toEqual(['antes', 'no meio']);
   ligar();
   await expect.poll(() => conversa(bia)).toEqual(['antes', 'no meio', 'cheguei']);
-  await expect(bia.getByRole('button', { name: 'novidades' })).toBeVisible();
+  await expect(bia.getByRole('button', { name: 'novidades', exact: true })).toBeVisible();
 
   // Depois de uma queda ela lê tudo de novo, mesmo que nada pareça ter mudado.
   pedidos.length = 0;

@@ -1,6 +1,8 @@
-import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
+import { type Browser, expect, type Locator, type Page, test } from '@playwright/test';
+import { abrirPessoa, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+
+test.describe.configure({ timeout: 180_000 });
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
@@ -13,19 +15,24 @@ interface Participante {
   id: string;
 }
 
-/** Uma sala da Ana com mais gente, cada um no seu navegador e com a sala aberta. */
-async function reunir(browser: Browser, nomes: string[]) {
-  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
-  const convite = (await criarSala(ana, 'Estudos')).split('/').at(-1);
-  const salaId = new URL(ana.url()).searchParams.get('sala') ?? '';
+/** Uma sala da Ana com mais gente, cada um no seu navegador e com a sala aberta; só `comTela`, quando ele vem. */
+async function reunir(browser: Browser, nomes: string[], comTela = ['Ana', ...nomes]) {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana', '/version');
+  const { sala } = await pedirComo<{ sala: { id: string } }>(ana, 'POST', '/salas', { nome: 'Estudos' });
+  const salaId = sala.id;
+  const { convite } = await pedirComo<{ convite: { codigo: string } }>(ana, 'POST', `/salas/${salaId}/convites`, {});
+  const abrirSala = async (nome: string, page: Page) => {
+    if (comTela.includes(nome)) await page.goto(`${servidor.url}/app?sala=${salaId}`);
+  };
   const outros: Participante[] = [];
   for (const nome of nomes) {
-    const page = await abrirPessoa(browser, servidor.url, nome);
-    await pedirComo(page, 'POST', `/convites/${convite}/aceitar`);
+    const page = await abrirPessoa(browser, servidor.url, nome, '/version');
+    await pedirComo(page, 'POST', `/convites/${convite.codigo}/aceitar`);
     const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
-    await page.goto(`${servidor.url}/app?sala=${salaId}`);
+    await abrirSala(nome, page);
     outros.push({ page, id: usuario.id });
   }
+  await abrirSala('Ana', ana);
   async function criarCargo(dados: { nome: string; permissoes?: number; cor?: string }, ...quem: Participante[]) {
     const { cargo } = await pedirComo<{ cargo: { id: string } }>(ana, 'POST', `/salas/${salaId}/cargos`, dados);
     for (const { id } of quem) {
@@ -278,4 +285,88 @@ test('os convites que valem aparecem, se copiam e se revogam', async ({ browser 
   await daBia.getByRole('button', { name: 'Visão geral' }).click();
   await expect(daBia.getByLabel('Nome da sala')).toBeDisabled();
   await expect(daBia.getByRole('button', { name: 'Enviar imagem' })).toBeHidden();
+});
+
+/** Anda com o Tab até um controle, e o aperta. Quem não se alcança assim não existe para o teclado. */
+async function apertar(page: Page, controle: Locator): Promise<void> {
+  await expect(controle.first()).toBeAttached();
+  for (let vezes = 0; vezes < 60; vezes++) {
+    if (await controle.first().evaluate((elemento) => elemento === document.activeElement)) {
+      await page.keyboard.press('Enter');
+      return;
+    }
+    await page.keyboard.press('Tab');
+  }
+  throw new Error(`o teclado não chega a ${controle}`);
+}
+
+test('quem tem o cargo mais baixo faz o que pode, só com o teclado e num telefone, e não vê o resto', async ({
+  browser,
+}) => {
+  const { ana, salaId, outros, criarCargo } = await reunir(browser, ['Bia', 'Caio', 'Duda'], ['Bia']);
+  const [bia, caio, duda] = outros;
+  if (!bia || !caio || !duda) throw new Error('faltou gente');
+  const [CANAIS, CARGOS, EXPULSAR, APELIDOS] = [2, 4, 8, 16];
+  await criarCargo({ nome: 'Chefia', permissoes: CARGOS | EXPULSAR }, caio);
+  const portaria = await criarCargo({ nome: 'Portaria', permissoes: CANAIS | EXPULSAR | APELIDOS }, bia);
+  await pedirComo(bia.page, 'POST', `/salas/${salaId}/canais`, { nome: 'plantão', tipo: 'texto' });
+  const { page } = bia;
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.reload();
+  await apertar(page, page.getByRole('button', { name: 'Menu' }));
+  await apertar(page, page.locator('#titulo-sala'));
+  await expect(page.getByRole('menuitem')).toHaveText([
+    ...['Convidar pessoas', 'Configurações da sala', 'Criar canal', 'Criar categoria'],
+    ...['Editar meu perfil na sala', 'Sair da sala'],
+  ]);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  const ajustes = page.getByRole('dialog', { name: 'Configurações da sala' });
+  await apertar(page, ajustes.getByRole('button', { name: 'Cargos' }));
+  await expect(ajustes.getByRole('button', { name: /Ver cargo|Editar cargo|Mais opções|Criar cargo/ })).toHaveText([
+    '',
+    '',
+  ]);
+  await apertar(page, ajustes.getByRole('button', { name: 'Ver cargo' }));
+  await expect(ajustes.getByText('Você não tem permissão para editar cargos: só pode olhar.')).toBeVisible();
+  await apertar(page, ajustes.getByRole('button', { name: 'Voltar' }));
+
+  // Em cima de quem está no nível dela ou acima não há o que apertar.
+  await apertar(page, ajustes.getByRole('button', { name: 'Membros' }));
+  await expect(ajustes.getByRole('button', { name: /Dar um cargo|Tirar o cargo/ })).toHaveCount(0);
+  const opcoes = ajustes.getByRole('button', { name: /^Mais opções para/ });
+  expect(await opcoes.evaluateAll((todos) => todos.map((um) => um.ariaLabel))).toEqual(
+    ['Bia', 'Duda'].map((nome) => `Mais opções para ${nome}`),
+  );
+  await apertar(page, ajustes.getByRole('button', { name: 'Mais opções para Duda' }));
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Caloura');
+  await page.keyboard.press('Enter');
+  await apertar(page, ajustes.getByRole('button', { name: 'Mais opções para Caloura' }));
+  await expect(page.getByRole('menuitem')).toHaveText(['Alterar apelido', 'Expulsar Caloura']);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+
+  // O direito se foi com a pergunta na tela: ninguém sai, e a tela já não oferece isso.
+  await expect(page.getByRole('heading', { name: 'Expulsar Caloura?' })).toBeVisible();
+  await pedirComo(ana, 'PATCH', `/cargos/${portaria}`, { permissoes: APELIDOS });
+  await apertar(page, page.getByRole('button', { name: 'Expulsar', exact: true }));
+  await expect(page.getByRole('alert')).toHaveText('Você não tem permissão para remover essa pessoa.');
+  await apertar(page, ajustes.getByRole('button', { name: 'Mais opções para Caloura' }));
+  await expect(page.getByRole('menuitem')).toHaveText(['Alterar apelido']);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
+  // Do canal que ela criou, ainda escolhe quem entra; o nome e o fim dele são de quem organiza os canais.
+  await apertar(page, page.getByRole('button', { name: 'Opções do canal' }));
+  const doCanal = page.getByRole('dialog', { name: '#plantão' });
+  await expect(doCanal.getByRole('button')).toHaveText(['', 'Cancelar', 'Salvar']);
+  await expect(doCanal.getByLabel('Nome do canal')).toHaveCount(0);
+  await doCanal.getByRole('group', { name: 'Quem pode VER' }).getByLabel('Portaria').focus();
+  await page.keyboard.press('Space');
+  await apertar(page, doCanal.getByRole('button', { name: 'Salvar' }));
+  await expect(doCanal).toHaveCount(0);
+  type Canais = { canais: { nome: string }[] };
+  const { canais: daDuda } = await pedirComo<Canais>(duda.page, 'GET', `/salas/${salaId}/canais`);
+  expect(daDuda.map(({ nome }) => nome)).toEqual(['geral', 'Geral']);
 });

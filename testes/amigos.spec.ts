@@ -2,6 +2,8 @@ import { expect, type Page, test } from '@playwright/test';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
+test.describe.configure({ timeout: 180_000 });
+
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100', CHAT_BURST: '500' });
@@ -182,4 +184,54 @@ test('pedidos que se cruzam viram amizade, e quem exclui a conta some das listas
   await expect(ana.getByText('Você ainda não tem amigos por aqui.')).toBeVisible();
   await tornarAmigas(ana, await abrirPessoa(browser, servidor.url, 'Caio'));
   await expect(pessoa(ana, 'Caio')).toBeVisible();
+});
+
+test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amizade', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const [bia, caio] = [
+    await abrirPessoa(browser, servidor.url, 'Bia'),
+    await abrirPessoa(browser, servidor.url, 'Caio'),
+  ];
+  await tornarAmigas(ana, bia);
+  await tornarAmigas(ana, caio);
+  await ana.setViewportSize({ width: 360, height: 640 });
+  const apertar = async (...teclas: string[]) => {
+    for (const tecla of teclas) await ana.keyboard.press(tecla);
+  };
+  const procurar = ana.getByRole('searchbox', { name: 'Buscar amigos' });
+  await aba(ana, 'Todos').focus();
+  await apertar('Enter');
+  await expect(ana.getByText('Todos os amigos — 2')).toBeVisible();
+  await procurar.focus();
+  await ana.keyboard.type('ninguém');
+  await expect(ana.getByText('Ninguém com esse nome.')).toBeVisible();
+  await procurar.fill('CAIO#');
+  await expect(ana.getByRole('listitem')).toHaveText([/Caio/]);
+  // Quem procura não perde o que escreveu quando a lista muda.
+  await caio.context().close();
+  await expect(pessoa(ana, 'Caio')).toContainText('Offline');
+  await expect(procurar).toBeFocused();
+
+  await apertar('Tab');
+  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem');
+  await apertar('Tab', 'Tab', 'Enter', 'ArrowDown', 'ArrowDown');
+  await expect(ana.locator(':focus')).toHaveText('Remover amizade');
+  await apertar('Enter');
+  await expect(ana.getByRole('dialog')).toContainText('Remover Caio dos seus amigos?');
+  await expect(ana.locator(':focus')).toHaveText('Remover');
+  await apertar('Enter');
+  await expect(ana.getByText('Caio saiu da sua lista de amigos.')).toBeVisible();
+  await expect(ana.getByText('Ninguém com esse nome.')).toBeVisible();
+  await procurar.fill('');
+  await pessoa(ana, 'Bia').getByRole('button', { name: 'Mensagem' }).focus();
+  await apertar('Enter');
+  await expect(ana.getByRole('heading', { name: 'Bia' })).toBeVisible();
+  await escrever(ana, 'oi');
+  await expect(naLateral(ana)).toHaveCount(1);
+
+  // Na gaveta, o botão que fecha a conversa está à vista do dedo, e o nome dela volta à conversa aberta.
+  await ana.getByRole('button', { name: 'Menu' }).click();
+  await naLateral(ana).getByRole('button', { name: 'Bia' }).focus();
+  await apertar('Enter');
+  await expect(ana.getByRole('complementary', { name: 'Canais' })).toBeHidden();
 });

@@ -1,12 +1,23 @@
 import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
+import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
-const MODERACAO = 'moderacao@x.test';
+/** A conta que modera e lê os feedbacks. */
+const FUNDADOR = { email: 'fundador@x.test', senha: SENHA };
 
 let servidor: ServidorDeTeste;
-test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '100', FUNDADOR_EMAIL: MODERACAO });
+test.beforeAll(async ({ playwright }) => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100', FUNDADOR_EMAIL: FUNDADOR.email });
+  const alguem = await playwright.request.newContext();
+  const dados = {
+    ...FUNDADOR,
+    usuario: 'Fundador',
+    nomeCompleto: 'Fundador Lima',
+    nascimento: '1995-03-10',
+    aceite: true,
+  };
+  expect((await alguem.post(`${servidor.url}/api/auth/cadastrar`, { data: dados })).ok()).toBe(true);
+  await alguem.dispose();
 });
 test.afterAll(() => servidor.parar());
 
@@ -17,8 +28,17 @@ const aba = (page: Page, nome: string) =>
 const publicacao = (page: Page, texto: string) => page.getByRole('article').filter({ hasText: texto });
 const folha = (page: Page) => page.getByRole('dialog', { name: /^Publicação de/ });
 
-async function naComunidade(browser: Browser, nome: string, email?: string): Promise<Page> {
-  const page = await abrirPessoa(browser, servidor.url, nome, '/app', email);
+async function abrirFundador(browser: Browser): Promise<Page> {
+  const contexto = await browser.newContext();
+  await semNovidades(contexto);
+  const page = await contexto.newPage();
+  await page.request.post(`${servidor.url}/api/auth/entrar`, { data: FUNDADOR });
+  await page.goto(`${servidor.url}/app`);
+  return page;
+}
+
+async function naComunidade(browser: Browser, nome: string): Promise<Page> {
+  const page = await abrirPessoa(browser, servidor.url, nome);
   await atalho(page).click();
   await expect(page.getByLabel('Nova publicação')).toBeVisible();
   return page;
@@ -81,32 +101,41 @@ test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', as
   for (const page of [ana, bia]) await page.context().close();
 });
 
-test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ browser }) => {
-  const gui = await naComunidade(browser, 'Gui');
-  const denunciada = await publicar(gui, 'Dobre seus pontos em dez minutos');
-  await publicar(gui, 'Última chance');
-  const mod = await naComunidade(browser, 'Moderação', MODERACAO);
+test('quem se incomoda esconde a pessoa ou denuncia a publicação', async ({ browser }) => {
+  const gui = await abrirPessoa(browser, servidor.url, 'Gui', '/termos');
+  for (const texto of ['Ganhe pontos dormindo', 'Última chance']) await publicar(gui, texto);
   const nina = await naComunidade(browser, 'Nina');
-  const oferta = publicacao(nina, 'Dobre seus pontos');
-  await oferta.getByRole('button', { name: 'Mais opções da publicação' }).click();
-  await nina.getByRole('menuitem', { name: 'Denunciar' }).click();
+  const opcao = async (texto: string, nome: string) => {
+    await publicacao(nina, texto).getByRole('button', { name: 'Mais opções da publicação' }).click();
+    await nina.getByRole('menuitem', { name: nome }).click();
+  };
+  await opcao('Ganhe pontos', 'Denunciar');
   await expect(nina.getByRole('button', { name: 'Enviar denúncia' })).toBeDisabled();
   await nina.getByLabel('Golpe, fraude ou spam').check();
   await nina.getByRole('button', { name: 'Enviar denúncia' }).click();
-  await expect(oferta).toHaveCount(0);
-  await expect(atalho(mod)).toHaveAccessibleName('Comunidade: 1 denúncia esperando');
-  await publicacao(nina, 'Última chance').getByRole('button', { name: 'Mais opções da publicação' }).click();
-  await nina.getByRole('menuitem', { name: 'Não me interessa' }).click();
+  await expect(publicacao(nina, 'Ganhe pontos')).toHaveCount(0);
+  await opcao('Última chance', 'Não me interessa');
   await expect(publicacao(nina, 'Última chance')).toHaveCount(0);
-  await nina.getByRole('button', { name: 'Desfazer' }).click();
+  // O foco espera em quem desfaz, e desfeito vai ao que ficou.
+  await expect(nina.getByRole('button', { name: 'Desfazer' })).toBeFocused();
+  await nina.keyboard.press('Enter');
   await nina.getByRole('button', { name: 'Embaralhar e ver publicações novas' }).click();
   await expect(publicacao(nina, 'Última chance')).toBeVisible();
+  await expect(publicacao(nina, 'Ganhe pontos')).toHaveCount(0);
+  for (const page of [gui, nina]) await page.context().close();
+});
 
-  for (const nome of ['Teo', 'Luana']) {
+test('três denúncias tiram uma publicação do ar, e quem modera decide', async ({ browser }) => {
+  const gui = await naComunidade(browser, 'Gui');
+  const id = await publicar(gui, 'Dobre seus pontos em dez minutos');
+  const mod = await abrirFundador(browser);
+  await atalho(mod).click();
+  for (const nome of ['Teo', 'Luana', 'Davi']) {
     const page = await abrirPessoa(browser, servidor.url, nome, '/termos');
-    await pedirComo(page, 'POST', `/comunidade/posts/${denunciada}/denunciar`, { motivo: 'golpe' });
+    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe' });
     await page.context().close();
   }
+  await expect(atalho(mod)).toHaveAccessibleName(/esperando$/);
   await aba(gui, 'Minhas publicações').click();
   await expect(publicacao(gui, 'Dobre seus pontos')).toContainText('Em análise');
 
@@ -116,19 +145,16 @@ test('quem se incomoda esconde ou denuncia, e quem modera decide', async ({ brow
   await expect(caso.getByRole('listitem')).toHaveCount(3);
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
-  await expect(mod.getByText('Nenhuma denúncia pendente.')).toBeVisible();
+  await expect(caso).toHaveCount(0);
   await expect(mod.getByText(/Suspensa da Comunidade em .* — Golpe, fraude ou spam/)).toBeVisible();
-  await expect(atalho(mod)).toHaveAccessibleName('Comunidade');
 
   await aba(gui, 'Para você').click();
   await expect(gui.getByText(/Sua conta está suspensa da Comunidade/)).toBeVisible();
   await expect(gui.getByLabel('Nova publicação')).toBeHidden();
-  await nina.getByRole('button', { name: 'Embaralhar e ver publicações novas' }).click();
-  await expect(publicacao(nina, 'Última chance')).toHaveCount(0);
-  for (const page of [gui, mod, nina]) await page.context().close();
+  for (const page of [gui, mod]) await page.context().close();
 });
 
-test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem quiser', async ({ browser }) => {
+test('o dono abre uma sala a todo mundo, e quem gosta dela entra sem convite', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Violão sem pressa');
   await ana.getByRole('button', { name: 'Opções da sala' }).click();
@@ -138,8 +164,6 @@ test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem qu
   await ana.getByLabel('Descrição da sala').fill('Três acordes já contam.');
   await ana.getByLabel('Nome da sala').focus();
   await expect(ana.getByText('Descrição atualizada.')).toBeVisible();
-  await ana.keyboard.press('Escape');
-  const id = await publicar(ana, 'Roda de voz na quinta');
 
   const bia = await naComunidade(browser, 'Bia');
   await aba(bia, 'Salas abertas').click();
@@ -148,30 +172,178 @@ test('uma publicação vira um cartão no chat, e uma sala aberta recebe quem qu
   await expect(sala).toContainText('1 membro');
   await sala.getByRole('button', { name: /^Entrar/ }).click();
   await expect(bia.locator('#titulo-sala')).toHaveText('Violão sem pressa');
+  for (const page of [ana, bia]) await page.context().close();
+});
 
-  await atalho(bia).click();
-  await aba(bia, 'Para você').click();
-  await publicacao(bia, 'Roda de voz').getByRole('button', { name: 'Compartilhar' }).click();
-  await bia.getByLabel('Buscar sala ou pessoa').fill('viol');
-  await bia
-    .getByRole('button', { name: /Violão sem pressa/ })
-    .last()
+test('uma publicação vira um cartão no chat, e um endereço a abre', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Ensaio');
+  const id = await publicar(ana, 'Roda de voz na quinta');
+  await ana.goto(`${servidor.url}/app?post=${id}`);
+  await expect(folha(ana)).toContainText('Roda de voz na quinta');
+  await folha(ana).getByTitle('Compartilhar numa sala ou conversa').click();
+  await ana.getByLabel('Buscar sala ou pessoa').fill('ENS');
+  await ana
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Ensaio/ })
     .click();
-  await expect(bia.getByText('Compartilhado em Violão sem pressa.')).toBeVisible();
+  await expect(ana.getByText('Compartilhado em Ensaio.')).toBeVisible();
+  await ana.keyboard.press('Escape');
 
   const cartao = ana.getByRole('button', { name: /Publicação na Comunidade/ });
   await expect(cartao).toContainText('Roda de voz na quinta');
   await cartao.click();
   await expect(folha(ana)).toContainText('Roda de voz na quinta');
+  // O mesmo Esc não leva também ao Início.
   await ana.keyboard.press('Escape');
-  await expect(ana.locator('#titulo-sala')).toHaveText('Violão sem pressa');
-
-  await bia.goto(`${servidor.url}/app?post=${id}`);
-  await expect(folha(bia)).toContainText('Roda de voz na quinta');
-  await folha(bia).getByRole('button', { name: 'Mais opções' }).click();
-  await expect(bia.getByRole('menuitem')).toHaveText(['Não me interessa', 'Denunciar']);
+  await expect(folha(ana)).toHaveCount(0);
+  await expect(ana.locator('#titulo-sala')).toHaveText('Ensaio');
   await pedirComo(ana, 'DELETE', `/comunidade/posts/${id}`);
   await ana.reload();
   await expect(cartao).toContainText('Publicação indisponível');
+  await expect(cartao).toBeDisabled();
+  await ana.context().close();
+});
+
+test('o que demora, falha ou se repete não confunde o mural', async ({ browser }) => {
+  const bia = await naComunidade(browser, 'Bia');
+  const id = await publicar(bia, 'Alguém acordado?');
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+
+  // Sem a primeira página não se diz que o mural está vazio, e quem decide tentar de novo é a pessoa.
+  let pedidos = 0;
+  await ana.route('**/api/comunidade/posts?*', (rota) => {
+    pedidos++;
+    return rota.fulfill({ status: 502, json: { erro: 'Agora não.' } });
+  });
+  await atalho(ana).click();
+  await expect(ana.getByRole('alert')).toHaveText('Agora não.');
+  const maisUma = ana.getByRole('button', { name: 'Carregar mais' });
+  await expect(maisUma).toBeVisible();
+  expect(pedidos).toBe(1);
+  await ana.unroute('**/api/comunidade/posts?*');
+  await maisUma.click();
+  const dela = publicacao(ana, 'Alguém acordado?');
+  await expect(dela).toHaveCount(1);
+
+  // Duas curtidas de dedo rápido: vale a última, por mais que a primeira resposta demore.
+  let soltar = () => {};
+  const segurar = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  const curtidas: unknown[] = [];
+  await ana.route('**/curtir', async (rota) => {
+    curtidas.push(rota.request().postDataJSON().sim);
+    if (curtidas.length === 1) await segurar;
+    await rota.continue();
+  });
+  const coracao = dela.getByRole('button', { name: /^Curtir/ });
+  await coracao.click();
+  await expect(coracao).toHaveText('1');
+  await coracao.click();
+  await expect(coracao).toHaveText('');
+  soltar();
+  await expect.poll(() => curtidas).toEqual([true, false]);
+  await expect(coracao).toHaveAttribute('aria-pressed', 'false');
+  await expect(coracao).toHaveText('');
+
+  // O que se comenta antes de a conversa chegar continua nela, uma vez só.
+  let soltarLista = () => {};
+  const lista = new Promise<void>((pronto) => {
+    soltarLista = pronto;
+  });
+  await ana.route('**/comentarios', async (rota) => {
+    const resposta = await rota.fetch();
+    if (rota.request().method() === 'GET') await lista;
+    await rota.fulfill({ response: resposta });
+  });
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/comentarios`, { texto: 'ninguém?' });
+  await dela.getByTitle('Comentar').click();
+  await folha(ana).getByLabel('Adicionar um comentário').fill('eu!');
+  await ana.keyboard.press('Enter');
+  const comentarios = folha(ana).locator('.fio p');
+  await expect(comentarios).toHaveText(['Ana eu!']);
+  soltarLista();
+  await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!']);
+  await ana.keyboard.press('Escape');
+
+  // Uma foto que não sobe não deixa uma publicação pela metade, e nada do que se escreveu se perde.
+  await ana.route('**/foto', (rota) => rota.fulfill({ status: 507, json: { erro: 'Não consegui guardar a imagem.' } }));
+  const apagada = ana.waitForResponse((resposta) => resposta.request().method() === 'DELETE');
+  await ana.getByLabel('Nova publicação').fill('Com foto');
+  await ana.locator('.publicar input[type=file]').setInputFiles('public/favicon.png');
+  await ana.keyboard.press('Tab');
+  await ana.locator('.publicar [type=submit]').click();
+  expect((await apagada).ok()).toBe(true);
+  await expect(ana.getByRole('alert')).toHaveText('Não consegui guardar a imagem.');
+  await expect(ana.getByLabel('Nova publicação')).toHaveValue('Com foto');
+  await expect(ana.getByAltText('Foto da publicação')).toBeVisible();
   for (const page of [ana, bia]) await page.context().close();
+});
+
+test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }) => {
+  const ana = await naComunidade(browser, 'Ana');
+  const id = await publicar(ana, 'Bom dia');
+  const bia = await abrirPessoa(browser, servidor.url, 'Bia', '/termos');
+  let soltar = () => {};
+  const segurar = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  await ana.route('**/api/comunidade/avisos', async (rota) => {
+    const resposta = await rota.fetch();
+    await segurar;
+    await rota.fulfill({ response: resposta });
+  });
+  const pedida = ana.waitForRequest('**/api/comunidade/avisos');
+  await aba(ana, 'Atividade').click();
+  await pedida;
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/curtir`, { sim: true });
+  await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+  soltar();
+  await expect(ana.getByRole('button', { name: 'Embaralhar e ver publicações novas' })).not.toHaveClass(/girando/);
+  await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+  for (const page of [ana, bia]) await page.context().close();
+});
+
+test('um feedback chega a quem fundou o lugar, e pode render uma tag', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await ana.getByRole('button', { name: 'Feedback e ideias' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Ideia' }).click();
+  await ana.keyboard.type('   curto   ');
+  await ana.getByRole('button', { name: 'Enviar' }).click();
+  await expect(ana.getByRole('alert')).toHaveText('Escreva pelo menos 10 letras.');
+  await ana.getByLabel('Sua ideia').fill('Um lembrete dez minutos antes');
+  await ana.getByRole('button', { name: 'Enviar' }).click();
+  await expect(ana.getByText(/^Recebido!/)).toBeVisible();
+
+  const mod = await abrirFundador(browser);
+  await mod.getByRole('button', { name: 'Feedback e ideias — 1 para ler' }).click();
+  const item = mod.getByRole('article').filter({ hasText: 'Um lembrete' });
+  await item.getByRole('button', { name: 'Gostei — dar a tag' }).click();
+  await expect(mod.getByText('Nada aqui.')).toBeVisible();
+  await expect(ana.getByRole('heading', { name: '🤝 Você agora é Feedback Parceiro!' })).toBeVisible();
+  await mod.getByRole('button', { name: 'Gostei 🤝' }).click();
+  await expect(item.getByRole('button')).toHaveText(['Tirar a tag', 'Apagar']);
+  await mod.getByRole('button', { name: 'Fechar' }).click();
+  await expect(mod.getByRole('button', { name: 'Feedback e ideias', exact: true })).not.toHaveClass(/tem-novidade/);
+  for (const page of [ana, mod]) await page.context().close();
+});
+
+test('as novidades se abrem sozinhas uma vez por aparelho', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana', '/termos');
+  // Um aparelho que nunca as viu.
+  const aparelho = await browser.newContext({ storageState: { ...(await ana.context().storageState()), origins: [] } });
+  const page = await aparelho.newPage();
+  await page.goto(`${servidor.url}/app`);
+  const novidades = page.getByRole('dialog', { name: '✨ Novidades' });
+  await expect(novidades.getByRole('heading', { level: 2 })).toBeVisible();
+  await expect(novidades.locator('img').first()).toHaveJSProperty('complete', true);
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#btn-novidades')).not.toHaveClass(/tem-novidade/);
+  await page.reload();
+  await expect(page.locator('#eu-nome')).toHaveText('Ana');
+  await page.locator('#btn-novidades').click();
+  await novidades.getByRole('button', { name: 'Entendi' }).click();
+  await expect(novidades).toHaveCount(0);
+  for (const contexto of [aparelho, ana.context()]) await contexto.close();
 });

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirPessoa, criarSala, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { abrirSocket, entrar } from './tempo-real.ts';
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
@@ -257,4 +258,42 @@ test('a pessoa leva os seus dados, esconde o que joga e exclui a conta em todas 
   for (const aba of [page, outraAba]) await aba.waitForURL(`${servidor.url}/`);
   await page.goto(`${servidor.url}/app`);
   await page.waitForURL('**/entrar?*');
+});
+
+test('o nome, a biografia e o jogo de alguém aparecem na hora a quem está na sala', async ({ browser }) => {
+  const gabi = await abrir(browser, 'Gabi');
+  const convite = await criarSala(gabi, 'Jogatina');
+  const helo = await abrir(browser, 'Helô', new URL(convite).pathname);
+  await helo.getByRole('button', { name: /^Entrar/ }).click();
+  const membros = helo.getByRole('complementary', { name: 'Membros' });
+  await expect(membros.getByText('Gabi')).toBeVisible();
+
+  await abrirMenu(gabi, 'Biografia Escrever');
+  await gabi.getByLabel('Sobre mim').fill('Joga de tudo.\nRecife');
+  await expect(gabi.getByText('20/190')).toBeVisible();
+  await gabi.getByRole('button', { name: 'Salvar' }).click();
+  await expect(gabi.getByText('Biografia salva.')).toBeVisible();
+  await abrirMenu(gabi, 'Nome de usuário Gabi');
+  await gabi.getByLabel('Novo nome de usuário').fill('Gabriela');
+  await expect(gabi.getByText('✓ Nome disponível')).toBeVisible();
+  await gabi.keyboard.press('Enter');
+  await expect(membros.getByText('Gabriela')).toBeVisible();
+
+  // O aplicativo do computador, que sabe o que se joga.
+  const cookies = (await gabi.context().cookies()).map(({ name, value }) => `${name}=${value}`).join('; ');
+  const aplicativo = await entrar(abrirSocket(servidor.url, {}, { cookie: cookies }));
+  aplicativo.socket.emit('sala:atividade', { jogo: 'Xadrez' });
+  await expect(membros.getByText('🎮 Xadrez')).toBeVisible();
+  const ontem = Date.now() - 24 * 60 * 60_000;
+  servidor.gravar(
+    "INSERT INTO atividades (usuario_id, jogo, inicio, fim) SELECT id, 'Damas', ?, ? FROM usuarios WHERE usuario = 'Gabriela'",
+    ontem - 95 * 60_000,
+    ontem,
+  );
+  await membros.getByText('Gabriela').click();
+  const cartao = helo.getByRole('dialog', { name: 'Perfil de Gabriela' });
+  await expect(cartao).toContainText('Joga de tudo.');
+  await expect(cartao).toContainText('Jogando agoraXadrez');
+  await expect(cartao).toContainText('Jogou ontemDamas1 h 35 min nos últimos 14 dias');
+  aplicativo.socket.close();
 });

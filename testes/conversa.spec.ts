@@ -192,7 +192,7 @@ test('num telefone, um toque abre as ações de uma mensagem e a escolha as fech
   const primeira = mensagem(page, 'mensagem 1.');
   await primeira.tap();
   const [cabeca, acoes, texto] = await Promise.all(
-    [page.locator('.cabecalho'), barra, primeira.locator('.msg-texto')].map((parte) => parte.boundingBox()),
+    [page.locator('.conversa > .cabecalho'), barra, primeira.locator('.msg-texto')].map((parte) => parte.boundingBox()),
   );
   expect(acoes?.y).toBeGreaterThanOrEqual((cabeca?.y ?? 0) + (cabeca?.height ?? 0));
   expect((acoes?.y ?? 0) + (acoes?.height ?? 0)).toBeLessThanOrEqual(texto?.y ?? 0);

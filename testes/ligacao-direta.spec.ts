@@ -1,4 +1,5 @@
 import { type Browser, expect, type Page, test } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
 import { pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirTurma, ouve } from './voz.ts';
@@ -12,8 +13,8 @@ test.beforeAll(async () => {
 test.afterAll(() => servidor.parar());
 
 /** Ana e Bia são amigas, e estão na mesma sala. */
-async function abrirAmigas(browser: Browser): Promise<readonly [ana: Page, bia: Page]> {
-  const amigas = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+async function abrirAmigas(browser: Browser, deAna = servidor.url): Promise<readonly [ana: Page, bia: Page]> {
+  const amigas = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], { em: { Ana: deAna } });
   const [ana, bia] = amigas;
   const ids = amigas.map(async (page) => {
     const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
@@ -59,7 +60,8 @@ test('uma amiga é chamada, atende, e as duas se ouvem até uma desligar', { tag
 });
 
 test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida num só', async ({ browser }) => {
-  const [ana, bia] = await abrirAmigas(browser);
+  const linha = await abrirLinha(servidor.porta);
+  const [ana, bia] = await abrirAmigas(browser, `http://127.0.0.1:${linha.porta}`);
   const celular = await bia.context().newPage();
   await celular.clock.install();
   await celular.goto(`${servidor.url}/app`);
@@ -88,6 +90,9 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   await celular.clock.fastForward(30_000);
   await expect(ana.getByText('Bia não atendeu.')).toBeVisible();
   for (const page of [bia, celular]) await expect(recebida(page)).toBeHidden();
+  // Meio minuto de uma vez também parece uma linha morta.
+  await celular.reload();
+  await expect(celular.getByText('online', { exact: true })).toBeVisible();
 
   await ligar();
   await recebida(celular).getByRole('button', { name: 'Aceitar' }).click();
@@ -99,6 +104,12 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   for (const page of [celular, ana]) await painel(page).getByRole('button', { name: 'Desligar' }).click();
   await ligar();
   await expect(recebida(bia)).toBeVisible();
+  // Uma linha que cai enquanto toca não perde a chamada.
+  linha.derrubar();
+  await expect(recebida(bia)).toBeHidden();
+  linha.levantar();
+  await expect(recebida(bia)).toBeVisible({ timeout: 15_000 });
   await painel(ana).getByRole('button', { name: 'Desligar' }).click();
   await expect(recebida(bia)).toBeHidden();
+  await linha.fechar();
 });

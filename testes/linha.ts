@@ -4,13 +4,14 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 export async function abrirLinha(porta: number) {
   const pontas = new Set<Socket>();
   const doServidor = new Set<Socket>();
+  let destino = porta;
   let caida = false;
   const linha = createServer((cliente) => {
     if (caida) {
       cliente.destroy();
       return;
     }
-    const servidor = connect(porta, '127.0.0.1');
+    const servidor = connect(destino, '127.0.0.1');
     doServidor.add(servidor);
     for (const [uma, outra] of [
       [cliente, servidor],
@@ -36,6 +37,10 @@ export async function abrirLinha(porta: number) {
     derrubar() {
       caida = true;
       cortar();
+    },
+    /** As próximas conexões vão a outro servidor. */
+    apontar(novaPorta: number) {
+      destino = novaPorta;
     },
     levantar() {
       caida = false;

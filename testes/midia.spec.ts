@@ -76,9 +76,11 @@ test('um arquivo vai escolhido, colado ou solto, espera pela mensagem na sala de
   await expect.poll(() => imagem.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(800);
 
   // Sem rede para buscar o visor, a página diz; depois ele vem, e a imagem se vê inteira.
-  await bia.route('**/visor-*.js', (rota) => rota.abort(), { times: 1 });
+  await bia.route('**/visor-*.js', (rota) => rota.abort());
+  await bia.reload();
   await imagem.click();
   await expect(bia.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
+  await bia.unroute('**/visor-*.js');
   await imagem.click();
   await expect(bia.locator('.visor')).toBeVisible();
   await bia.keyboard.press('Escape');
@@ -157,6 +159,16 @@ test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {
   await expect(bia.locator('.msg', { hasText: 'resumo' })).toContainText('Encaminhada');
 });
 
+test('sem rede, ainda abre o que nunca se abriu', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Longe');
+  const veio = () => ana.evaluate("performance.getEntriesByType('resource').some(({ name }) => /criar-/.test(name))");
+  await expect.poll(veio, { timeout: 30_000 }).toBe(true);
+  await ana.context().setOffline(true);
+  await escolherNoMais(ana, 'Criar enquete');
+  await expect(ana.getByLabel('Pergunta')).toBeFocused();
+});
+
 test('procurar acha com acentos ou sem, e leva até a mensagem; as fixadas também', async ({ browser }) => {
   const [ana] = await duasPessoas(browser, 'Busca');
   await escrever(ana, 'A viagem para São Paulo é na sexta');
@@ -195,8 +207,16 @@ test('as salas mudam de lugar arrastadas, e ficam nele', async ({ browser }) => 
   await ana.mouse.move(x, ate.y + 10, { steps: 8 });
   await ana.mouse.up();
   await expect.poll(ordem).toEqual(['Dois', 'Três', 'Um']);
-  // Soltar não abre a sala arrastada.
+  // O Esc desfaz um arrasto, e só isso. Soltar não abre a sala arrastada.
+  await ana.mouse.move(x, de.y + 10);
+  await ana.mouse.down();
+  await ana.mouse.move(x, ate.y + 10, { steps: 8 });
+  await ana.keyboard.press('Escape');
+  await ana.mouse.up();
+  expect(await ordem()).toEqual(['Dois', 'Três', 'Um']);
   await expect(ana.locator('#titulo-sala')).toHaveText('Três');
+  await bolhas.nth(0).click();
+  await expect(ana.locator('#titulo-sala')).toHaveText('Dois');
   await ana.reload();
   await expect.poll(ordem).toEqual(['Dois', 'Três', 'Um']);
 });

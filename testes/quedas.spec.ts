@@ -45,7 +45,7 @@ test('uma linha que cai no meio da conversa não perde nem repete nada', async (
   const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
   await expect.poll(() => conversa(bia), VOLTA).toEqual(esperado);
   await expect(bia.getByText('online', { exact: true })).toBeVisible();
-  await expect(bia.getByRole('button', { name: 'novidades' })).toBeVisible();
+  await expect(bia.getByRole('button', { name: 'novidades', exact: true })).toBeVisible();
   await caixa(bia).press('Enter');
   await expect.poll(() => conversa(ana)).toEqual([...esperado, 'sem linha']);
   await linha.fechar();
@@ -57,7 +57,7 @@ test('uma queda em que se escreve mais de uma página não deixa um buraco na co
   for (let n = 1; n <= 60; n++) await escrever(ana, `n${n}`);
   // A página das mensagens demora, e uma nova chega antes dela.
   await bia.route('**/mensagens?*', async (rota) => {
-    await expect(bia.getByText('ao vivo')).toBeVisible();
+    await expect(bia.locator('.msg-texto', { hasText: 'ao vivo' })).toBeVisible();
     await rota.continue();
   });
   linha.levantar();

@@ -53,6 +53,9 @@ export async function compartilharTela(page: Page): Promise<void> {
   await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
 }
 
+export const assistirA = (page: Page, dona: string): Promise<void> =>
+  page.getByRole('button', { name: `${dona} está transmitindo — clique para assistir`, exact: true }).click();
+
 /** O que chega a uma janela do palco: as linhas da imagem, e quanto o claro e o escuro das listras diferem, até 255. */
 export const imagemDe = (page: Page, dona: string): Promise<{ linhas: number; contraste: number }> =>
   page
@@ -72,6 +75,18 @@ export const imagemDe = (page: Page, dona: string): Promise<{ linhas: number; co
       );
       return { linhas, contraste: Math.round(pares.reduce((soma, cada) => soma + cada, 0) / pares.length) };
     }, LISTRA_PX);
+
+/** Se a imagem de alguém anda: uma parada também é nítida. */
+export const passou = (page: Page, dona: string): Promise<boolean> =>
+  page
+    .locator('.mural-item', { hasText: dona })
+    .locator('video')
+    .evaluate(async (video: HTMLVideoElement) => {
+      const quadros = () => video.getVideoPlaybackQuality().totalVideoFrames;
+      const antes = quadros();
+      await new Promise((pronto) => setTimeout(pronto, 500));
+      return quadros() > antes;
+    });
 
 /** Espera a tela de alguém chegar inteira e nítida. */
 export const seVeNitida = (page: Page, dona: string, linhas = 720): Promise<void> =>

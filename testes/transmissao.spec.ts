@@ -1,6 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
+import { pedirComo } from './pessoas.ts';
+import { portaLivre } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
-import { compartilharTela, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
+import { assistirA, compartilharTela, passou, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 180_000 });
@@ -10,6 +16,10 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100' });
 });
 test.afterAll(() => servidor.parar());
+// Uma página esquecida continuaria a codificar imagem durante os outros testes.
+test.afterEach(async ({ browser }) => {
+  await Promise.all(browser.contexts().map((contexto) => contexto.close()));
+});
 
 test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para os dois', {
   tag: '@tempo-real',
@@ -20,7 +30,7 @@ test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para
   await entrarNaVoz(ana, bia);
   await compartilharTela(ana);
 
-  await bia.getByRole('button', { name: 'Ana está transmitindo — clique para assistir', exact: true }).click();
+  await assistirA(bia, 'Ana');
   await seVeNitida(bia, 'Ana');
   for (const decibeis of await separacaoDoSom(bia, 'Ana')) expect(decibeis).toBeGreaterThan(20);
   await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible();
@@ -32,4 +42,128 @@ test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para
   await expect(bia.getByRole('region', { name: 'Transmissões' })).toBeHidden();
   await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
   expect(await ana.evaluate('telaDeProva.getTracks().map(({ readyState }) => readyState)')).toEqual(['ended', 'ended']);
+});
+
+test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@tempo-real' }, async ({ browser }) => {
+  const linhas = { Ana: await abrirLinha(servidor.porta), Bia: await abrirLinha(servidor.porta) };
+  const por = (nome: keyof typeof linhas) => `http://127.0.0.1:${linhas[nome].porta}`;
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    em: { Ana: por('Ana'), Bia: por('Bia') },
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await assistirA(bia, 'Ana');
+  await seVeNitida(bia, 'Ana');
+
+  linhas.Bia.derrubar();
+  await expect(bia.getByText('conexão instável — reconectando…')).toBeVisible();
+  await expect(ana.getByTitle('Ninguém assistindo ainda')).toBeVisible();
+  linhas.Bia.levantar();
+  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible({ timeout: 30_000 });
+  await seVeNitida(bia, 'Ana');
+
+  linhas.Ana.derrubar();
+  await expect(bia.getByText('transmissor caiu — aguardando reconexão (até 45s)')).toBeVisible();
+  linhas.Ana.levantar();
+  await expect(bia.getByText('transmissor caiu')).toBeHidden({ timeout: 30_000 });
+  await seVeNitida(bia, 'Ana');
+
+  // Fora da voz ninguém transmite.
+  await ana.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
+  await expect(ana.getByText('Sua transmissão foi encerrada: você saiu do canal de voz.')).toBeVisible();
+  await expect(ana.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
+  await expect(bia.locator('.mural-item')).toHaveCount(0);
+  for (const linha of Object.values(linhas)) await linha.fechar();
+});
+
+test('uma versão nova do servidor não interrompe quem transmite nem quem assiste', { tag: '@tempo-real' }, async ({
+  browser,
+}) => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-troca-'));
+  const ambiente = { CADASTRO_BURST: '100', DB_PATH: join(pasta, 'q.db'), PORT: String(await portaLivre()) };
+  const velho = await subirServidor(ambiente);
+  const [ana, bia] = await abrirTurma(browser, velho.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await assistirA(bia, 'Ana');
+  await seVeNitida(bia, 'Ana');
+
+  velho.processo.kill('SIGTERM');
+  await velho.fim;
+  const novo = await subirServidor(ambiente);
+  await expect(bia.locator('#voz-sinal')).not.toHaveClass(/reconectando/, { timeout: 30_000 });
+  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible({ timeout: 30_000 });
+  await expect.poll(() => passou(bia, 'Ana'), { timeout: 30_000 }).toBe(true);
+  await seVeNitida(bia, 'Ana');
+  expect(novo.log()).not.toContain('[warn] sinalização bloqueada');
+  await Promise.all([velho.parar(), novo.parar()]);
+  rmSync(pasta, { recursive: true });
+});
+
+test('câmeras abrem sozinhas no canal, e uma fechada não volta', { tag: '@tempo-real' }, async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  await entrarNaVoz(ana, bia);
+  const chamada = ana.getByRole('region', { name: 'Chamada' });
+  await chamada.getByRole('button', { name: /^Ligar câmera/ }).click();
+  const propria = ana.locator('.mural-item.local');
+  await expect(propria).toContainText('Ana · câmera');
+  await expect(propria.getByRole('button', { name: 'Parar de assistir' })).toBeHidden();
+
+  const dela = bia.locator('.mural-item', { hasText: 'Ana · câmera' });
+  await expect.poll(() => dela.locator('video').evaluate((video: HTMLVideoElement) => video.videoHeight)).toBe(720);
+  await expect(dela.getByRole('slider')).toBeHidden();
+  await dela.hover();
+  await dela.getByRole('button', { name: 'Parar de assistir' }).click();
+  await expect(dela).toHaveCount(0);
+
+  // Outra câmera no canal não traz de volta a que se fechou.
+  await bia
+    .getByRole('region', { name: 'Chamada' })
+    .getByRole('button', { name: /^Ligar câmera/ })
+    .click();
+  await expect(ana.locator('.mural-item')).toHaveText([/Ana · câmera/, /Bia · câmera/]);
+  await expect(bia.locator('.mural-item')).toHaveText([/Bia · câmera/]);
+  await bia.getByRole('button', { name: 'Câmera de Ana — clique para ver', exact: true }).click();
+  await expect(dela).toBeVisible();
+
+  await chamada.getByRole('button', { name: /^Desligar câmera/ }).click();
+  await expect(ana.getByText('Câmera desligada.')).toBeVisible();
+  await expect(propria).toHaveCount(0);
+  await expect(dela).toHaveCount(0);
+});
+
+test('numa ligação a tela da outra pessoa abre sozinha, uma vez só', { tag: '@tempo-real' }, async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  const [deAna, deBia] = await Promise.all(
+    [ana, bia].map(async (page) => {
+      const { usuario } = await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu');
+      return usuario.id;
+    }),
+  );
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: deBia });
+  await pedirComo(bia, 'POST', `/amigos/${deAna}/aceitar`);
+  const { dm } = await pedirComo<{ dm: { salaId: string } }>(ana, 'POST', '/dms', { usuarioId: deBia });
+  for (const page of [ana, bia]) await page.goto(`${servidor.url}/app?dm=${dm.salaId}`);
+
+  // Transmitir já entra na ligação.
+  await ana.getByRole('button', { name: 'Transmitir tela' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  await expect(ana.getByRole('button', { name: 'Parar de compartilhar a tela' }).first()).toBeVisible();
+  await bia.getByRole('button', { name: 'Entrar na chamada' }).click();
+  await seVeNitida(bia, 'Ana');
+
+  const janela = bia.locator('.mural-item');
+  await janela.hover();
+  await janela.getByRole('button', { name: 'Parar de assistir' }).click();
+  await expect(janela).toHaveCount(0);
+  const selo = bia.getByRole('region', { name: 'Chamada com Ana' }).locator('.selo-live');
+  await expect(selo).toBeVisible();
+  await selo.click();
+  await seVeNitida(bia, 'Ana');
+  await expect(selo).toHaveCount(0);
 });

@@ -27,7 +27,11 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
       await page.addInitScript(
         ([ajustes, hz]) => {
           if (!localStorage.getItem('quorbel.mic.v1')) localStorage.setItem('quorbel.mic.v1', ajustes);
-          navigator.mediaDevices.getUserMedia = async () => {
+          const { mediaDevices } = navigator;
+          const abrir = mediaDevices.getUserMedia.bind(mediaDevices);
+          mediaDevices.getUserMedia = async (pedido) => {
+            // A câmera é a de mentira do navegador.
+            if (pedido?.video) return abrir(pedido);
             const contexto = new AudioContext();
             const saida = contexto.createMediaStreamDestination();
             const tom = new OscillatorNode(contexto, { frequency: hz });

@@ -1,26 +1,34 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type Browser, chromium, type Page } from '@playwright/test';
+import { abrirLinha } from '../../testes/linha.ts';
+import { abrirLinhaDeVoz } from '../../testes/linha-de-voz.ts';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
+import { abrirDupla, maiorSilencio, ouvirSeNua, quandoOuvir, recomecar, SEM_MARCA } from './dupla.ts';
 import { medir } from './quadro.ts';
 
 const SEGUNDOS = 6;
+const CORTE_MS = 10_000;
 
-const servidor = await subirServidor({ CADASTRO_BURST: '1000' });
+const pasta = mkdtempSync(join(tmpdir(), 'quorbel-medir-'));
+const ambiente = { CADASTRO_BURST: '1000', DB_PATH: join(pasta, 'q.db') };
+let servidor = await subirServidor(ambiente);
 const navegador = await chromium.launch({
   executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
   args: [
     '--use-fake-device-for-media-stream',
     '--use-fake-ui-for-media-stream',
     '--autoplay-policy=no-user-gesture-required',
+    '--allow-loopback-in-peer-connection',
   ],
 });
 
 /** Pessoas na mesma sala, fora da voz. Cada página guarda o que abre, para se contar o que ficou aberto. */
 async function abrirSala(quantas: number): Promise<Page[]> {
-  const nomes = Array.from(
-    { length: quantas },
-    (_, i) => `Voz${quantas === 2 ? 'Dupla' : 'Roda'}${String.fromCharCode(65 + i)}`,
-  );
+  const letra = (n: number) => String.fromCharCode(65 + n);
+  const nomes = Array.from({ length: quantas }, (_, i) => `Voz${letra(quantas)}${letra(i)}`);
   const pessoas: Page[] = [];
   for (const nome of nomes) pessoas.push(await abrirPessoa(navegador, servidor.url, nome, '/version'));
   const [dona, ...outras] = pessoas as [Page, ...Page[]];
@@ -28,6 +36,7 @@ async function abrirSala(quantas: number): Promise<Page[]> {
   const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
   for (const outra of outras) await pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`);
   for (const pessoa of pessoas) {
+    await pessoa.addInitScript(SEM_MARCA);
     await pessoa.addInitScript(() => {
       const abertos = {
         conexoes: [] as RTCPeerConnection[],
@@ -104,6 +113,56 @@ const ligarNuas = (page: Page) =>
     return passou;
   });
 
+interface Nuas {
+  ofertar(com: number): Promise<RTCSessionDescriptionInit>;
+  responder(com: number, oferta: RTCSessionDescriptionInit): Promise<RTCSessionDescriptionInit>;
+  aceitar(com: number, resposta: RTCSessionDescriptionInit): Promise<void>;
+}
+
+/** As mesmas pessoas ligadas umas às outras sem mais nada: o que toda chamada custa. */
+async function ligarTodasNuas(paginas: readonly Page[]): Promise<void> {
+  const prepararNuas = async () => {
+    const fluxo = await navigator.mediaDevices.getUserMedia({ audio: true });
+    const ligacoes = new Map<number, RTCPeerConnection>();
+    const abrir = (com: number) => {
+      const pc = new RTCPeerConnection();
+      ligacoes.set(com, pc);
+      for (const trilha of fluxo.getTracks()) pc.addTrack(trilha, fluxo);
+      pc.ontrack = ({ streams: [recebido = null] }) => {
+        const som = new Audio();
+        som.srcObject = recebido;
+        som.play();
+        document.body.append(som);
+      };
+      return pc;
+    };
+    const descrever = async (pc: RTCPeerConnection) => {
+      await pc.setLocalDescription();
+      while (pc.iceGatheringState !== 'complete') await new Promise((pronto) => setTimeout(pronto, 20));
+      return (pc.localDescription as RTCSessionDescription).toJSON();
+    };
+    const nuas: Nuas = {
+      ofertar: (com) => descrever(abrir(com)),
+      async responder(com, oferta) {
+        const pc = abrir(com);
+        await pc.setRemoteDescription(oferta);
+        return descrever(pc);
+      },
+      aceitar: async (com, resposta) => ligacoes.get(com)?.setRemoteDescription(resposta),
+    };
+    Object.assign(window, { nuas });
+  };
+  await Promise.all(paginas.map((page) => page.evaluate(prepararNuas)));
+  const pedir = (page: Page, oQue: keyof Nuas, com: number, dado?: RTCSessionDescriptionInit) =>
+    page.evaluate<RTCSessionDescriptionInit>(`nuas.${oQue}(${com}, ${JSON.stringify(dado)})`);
+  for (const [a, uma] of paginas.entries()) {
+    for (const [b, outra] of paginas.entries()) {
+      if (b > a) await pedir(uma, 'aceitar', b, await pedir(outra, 'responder', a, await pedir(uma, 'ofertar', b)));
+    }
+  }
+  await Promise.all(paginas.map((page) => ouvirTodas(page, paginas.length - 1)));
+}
+
 async function gasto(browser: Browser): Promise<number> {
   const cdp = await browser.newBrowserCDPSession();
   const { processInfo } = await cdp.send('SystemInfo.getProcessInfo');
@@ -153,6 +212,109 @@ try {
   });
   await sair(ana);
 
+  for (const page of [ana, bia]) await page.close();
+
+  const [boca, orelha] = await abrirDupla(navegador, [servidor.url, servidor.url]);
+  for (const page of [boca, orelha]) await canalDeVoz(page).click();
+  await quandoOuvir(orelha);
+  // A página de quem fala também se ouve, por duas conexões nuas.
+  const desligarNuas = await ouvirSeNua(boca);
+  const nuas: number[] = [];
+  await medir({
+    nome: 'da boca de uma pessoa ao ouvido da outra',
+    teto: 150,
+    unidade: ' ms',
+    async rodada() {
+      for (const page of [boca, orelha]) await page.evaluate('dupla.falar(false)');
+      await orelha.waitForTimeout(700);
+      for (const page of [boca, orelha]) await recomecar(page);
+      const falou = await boca.evaluate<number>('dupla.falar(true)');
+      const [nua, nossa] = await Promise.all([boca, orelha].map(quandoOuvir));
+      nuas.push((nua ?? 0) - falou);
+      return (nossa ?? 0) - falou;
+    },
+  });
+  console.log(`  por uma conexão nua, dentro de uma página só: ${nuas.map(Math.round).join(', ')} ms`);
+  await desligarNuas();
+  for (const page of [boca, orelha]) await page.close();
+
+  const daRede = await abrirLinha(servidor.porta);
+  let som: Awaited<ReturnType<typeof abrirLinhaDeVoz>> | undefined;
+  const porLinha = `http://127.0.0.1:${daRede.porta}`;
+  const [fala, ouvido] = await abrirDupla(navegador, [porLinha, porLinha], async (paginas) => {
+    som = await abrirLinhaDeVoz(paginas);
+  });
+  for (const page of [fala, ouvido]) await canalDeVoz(page).click();
+  await quandoOuvir(ouvido);
+  await medir({
+    nome: `da volta de uma linha cortada por ${CORTE_MS / 1000} s até se ouvir`,
+    teto: 1,
+    unidade: ' s',
+    async rodada() {
+      som?.cortar();
+      await ouvido.waitForTimeout(CORTE_MS);
+      await recomecar(ouvido);
+      const voltou = Date.now();
+      som?.religar();
+      return ((await quandoOuvir(ouvido)) - voltou) / 1000;
+    },
+  });
+  await medir({
+    nome: 'silêncio de quem troca de rede',
+    teto: 12,
+    unidade: ' s',
+    async rodada() {
+      await recomecar(ouvido);
+      som?.emudecer();
+      daRede.emudecer();
+      // Só se sabe quanto durou quando o som volta.
+      while ((await maiorSilencio(ouvido)) < 2) await ouvido.waitForTimeout(100);
+      return maiorSilencio(ouvido);
+    },
+  });
+  await medir({
+    nome: 'silêncio quando o servidor troca de versão',
+    teto: 1,
+    unidade: ' s',
+    async rodada() {
+      const antiga = servidor;
+      servidor = await subirServidor(ambiente);
+      daRede.apontar(servidor.porta);
+      await recomecar(ouvido);
+      antiga.processo.kill('SIGTERM');
+      await antiga.fim;
+      await antiga.parar();
+      await ouvido.waitForTimeout(3000);
+      return maiorSilencio(ouvido);
+    },
+  });
+  for (const page of [fala, ouvido]) await page.close();
+  som?.fechar();
+  await daRede.fechar();
+
+  const seis = await abrirSala(6);
+  const gastoEm = async () => {
+    const antes = await gasto(navegador);
+    await seis[0]?.waitForTimeout(SEGUNDOS * 1000);
+    return (await gasto(navegador)) - antes;
+  };
+  await medir({
+    nome: 'processador de uma chamada de seis, ao lado das conexões nuas',
+    teto: 1.6,
+    unidade: '×',
+    async rodada() {
+      for (const pessoa of seis) await canalDeVoz(pessoa).click();
+      await Promise.all(seis.map((pessoa) => ouvirTodas(pessoa, 5)));
+      const nossa = await gastoEm();
+      for (const pessoa of seis) await sair(pessoa);
+      await ligarTodasNuas(seis);
+      const nua = await gastoEm();
+      await Promise.all(seis.map((pessoa) => pessoa.reload()));
+      return nossa / nua;
+    },
+  });
+  for (const pessoa of seis) await pessoa.close();
+
   const doze = await abrirSala(12);
   const comeco = performance.now();
   for (const pessoa of doze) await canalDeVoz(pessoa).click();
@@ -171,4 +333,5 @@ try {
 } finally {
   await navegador.close();
   await servidor.parar();
+  rmSync(pasta, { recursive: true, force: true });
 }

@@ -16,7 +16,12 @@ export function ligarCanais(contexto: Contexto): void {
 
   naSala.post('/salas/:salaId/canais', ({ conta, sala, dados: { permissoes, ...dados } }) =>
     responder(canais.criar(sala.id, conta.id, dados), 403, ({ canal }) => {
-      if (permissoes) canais.definirPermissoes(canal.id, conta.id, permissoes);
+      const fechado = permissoes && canais.definirPermissoes(canal.id, conta.id, permissoes);
+      if (fechado && !fechado.ok) {
+        // Um canal pedido só para alguns não pode ficar aberto a todos.
+        canais.excluir(canal.id, conta.id);
+        return recusar(403, fechado.erro);
+      }
       log('info', 'canal criado', { sala: sala.id, nome: canal.nome, tipo: canal.tipo });
       avisarCanais(sala.id);
       return criado({ canal });

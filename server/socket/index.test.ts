@@ -157,3 +157,20 @@ test('uma conta encerrada ouve o último aviso e cai de um jeito que a página t
   expect([await aviso, await motivo]).toEqual(['ouviu', 'transport close']);
   await expect.poll(() => tr.tempoReal.ganchos.conectado('ana')).toBe(false);
 });
+
+test('a tela de quem foi posto para fora acaba na hora, sem esperar que ele volte', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) {
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz });
+  }
+  const iniciada = await ana.pedir('stream:iniciar', { salaId: sala.id });
+  if (!iniciada.ok) throw new Error(iniciada.erro);
+  const { id } = iniciada.transmissao;
+  expect(await bia.pedir('stream:assistir', { id })).toMatchObject({ ok: true });
+  const fim = new Promise((pronto) => bia.socket.once('stream:encerrada', pronto));
+  tr.tempoReal.ganchos.aoEncerrarConta?.('ana');
+  expect(await fim).toEqual({ id });
+  expect(tr.transmissoes.buscar(id)).toBeNull();
+});

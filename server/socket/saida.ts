@@ -74,6 +74,8 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
      * página desistir de voltar; assim ela volta, e ouve que já não entra.
      */
     aoEncerrarConta: emTodaInstancia('conta encerrada', (usuarioId: string) => {
+      // Numa queda as telas esperam pelo dono, e quem assiste continua ligado a ele; desta vez ele não volta.
+      telas.encerrarTodas((outra) => outra.usuarioId === usuarioId);
       for (const conexao of conexoes.da(usuarioId)) conexao.conn.close();
     }),
   };

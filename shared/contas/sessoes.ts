@@ -56,7 +56,8 @@ export class ContasComSessoes extends ContasBase {
       this.db
         .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
         .run('Conta excluída', id);
-      for (const tabela of ['sessoes', 'tokens_email', 'membros']) {
+      this.encerrarTodasAsSessoes(id);
+      for (const tabela of ['tokens_email', 'membros']) {
         this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
       }
       this.db.prepare('DELETE FROM amizades WHERE de_id = ? OR para_id = ?').run(id, id);

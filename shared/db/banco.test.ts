@@ -69,6 +69,37 @@ test('as 46 migrações dão exatamente o schema escrito em schema.txt', () => {
   expect(versao(abrir(arquivo))).toBe(46);
 });
 
+test('o que se apaga em cascata se acha por um índice, e não lendo a tabela inteira', () => {
+  const db = abrir(':memory:');
+  const colunas = (pragma: string, valor: string) =>
+    db
+      .prepare<{ name: string }>(`SELECT name FROM ${pragma}(?)`)
+      .all(valor)
+      .map(({ name }) => name);
+  const referencias = db
+    .prepare<{ tabela: string; colunas: string }>(
+      `SELECT t.name AS tabela, group_concat(f."from") AS colunas
+       FROM sqlite_master t JOIN pragma_foreign_key_list(t.name) f
+       WHERE t.type = 'table' GROUP BY t.name, f.id`,
+    )
+    .all();
+  const semIndice = referencias.filter((referencia) => {
+    const procuradas = referencia.colunas.split(',').toSorted();
+    const chave = db
+      .prepare<{ name: string }>(`SELECT name FROM pragma_table_info(?) WHERE pk = 1 AND type = 'INTEGER'`)
+      .all(referencia.tabela);
+    const indices = db
+      .prepare<{ name: string }>('SELECT name FROM pragma_index_list(?) WHERE partial = 0')
+      .all(referencia.tabela)
+      .map(({ name }) => colunas('pragma_index_info', name));
+    return ![...indices, chave.map(({ name }) => name)].some(
+      (indice) => String(indice.slice(0, procuradas.length).toSorted()) === String(procuradas),
+    );
+  });
+  expect(referencias.length).toBeGreaterThan(50);
+  expect(semIndice).toEqual([]);
+});
+
 /** Um banco parado numa versão antiga, com linhas dentro. */
 function parado(na: number, linhas: string): Banco {
   const db = new Database(':memory:') as unknown as Banco;

@@ -18,4 +18,11 @@ export const COMPLEMENTOS = `
   CREATE INDEX IF NOT EXISTS idx_comunidade_avisos_por_ler ON comunidade_avisos(usuario_id) WHERE lido_em IS NULL;
   CREATE INDEX IF NOT EXISTS idx_post_denuncias_abertas ON post_denuncias(post_id) WHERE resolvida_em IS NULL;
   CREATE INDEX IF NOT EXISTS idx_usuarios_banidos ON usuarios(id) WHERE banido IS NOT NULL;
+  -- Sem estes, excluir uma conta ou uma categoria leria a tabela inteira de todo mundo.
+  CREATE INDEX IF NOT EXISTS idx_enquete_votos_usuario ON enquete_votos(usuario_id);
+  CREATE INDEX IF NOT EXISTS idx_figurinhas_criado_por ON figurinhas(criado_por);
+  CREATE INDEX IF NOT EXISTS idx_convites_criado_por ON convites(criado_por);
+  CREATE INDEX IF NOT EXISTS idx_presentes_de ON presentes(de_id);
+  CREATE INDEX IF NOT EXISTS idx_evento_progresso_usuario ON evento_progresso(usuario_id);
+  CREATE INDEX IF NOT EXISTS idx_canais_categoria ON canais(categoria_id);
 `;

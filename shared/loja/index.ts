@@ -40,12 +40,13 @@ export class Loja {
   private readonly db: Banco;
   private readonly now: () => number;
   private readonly log: Log | undefined;
+  private versao = Number.NaN;
 
   constructor(db: Banco, { now = Date.now, log }: { now?: () => number; log?: Log } = {}) {
     this.db = db;
     this.now = now;
     this.log = log;
-    this.recarregar();
+    this.acompanhar();
   }
 
   itens(): ItemDaLoja[] {
@@ -63,6 +64,14 @@ export class Loja {
 
   recarregar(): void {
     registrarItensLoja(this.itens(), { base: '/api' });
+  }
+
+  /** Outro processo pode ter mudado a loja, e o catálogo deste ainda é o de antes. */
+  acompanhar(): void {
+    const versao = this.db.versaoDosOutros();
+    if (versao === this.versao) return;
+    this.recarregar();
+    this.versao = versao;
   }
 
   painel(): ItemDoPainelDaLoja[] {
@@ -211,13 +220,15 @@ export class Loja {
   }
 
   comprar(usuarioId: string, itemId: string | undefined): Compra {
-    const item = itensAVenda().find(({ id }) => id === itemId);
-    if (!item) return falha('Esse item não está disponível.');
-    const { id, nome, preco = 0 } = item;
     try {
       return transacao(
         this.db,
         (): Compra => {
+          // Aqui dentro ninguém mais muda a vitrine: paga-se o preço de agora, por algo que ainda existe.
+          this.acompanhar();
+          const item = itensAVenda().find(({ id }) => id === itemId);
+          if (!item) return falha('Esse item não está disponível.');
+          const { id, nome, preco = 0 } = item;
           if (this.db.prepare('SELECT 1 FROM presentes WHERE usuario_id = ? AND fundo = ?').get(usuarioId, id)) {
             return falha(`Você já tem o ${nome}.`);
           }
@@ -240,7 +251,7 @@ export class Loja {
         { imediata: true },
       );
     } catch (erro) {
-      this.log?.('error', 'não consegui concluir o resgate', { item: id, err: mensagemDe(erro) });
+      this.log?.('error', 'não consegui concluir o resgate', { item: itemId, err: mensagemDe(erro) });
       return falha('Não consegui concluir o resgate agora.');
     }
   }

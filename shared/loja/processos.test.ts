@@ -8,6 +8,8 @@ import type { Banco } from '../db/banco.ts';
 import { abrir } from '../db/index.ts';
 import { Doacoes } from '../doacoes/index.ts';
 import { Eventos } from '../eventos/index.ts';
+import { Loja } from './index.ts';
+import { lancarPontos } from './pontos.ts';
 
 const PESSOAS = ['ana', 'bia', 'caio'];
 const pix = { chave: '1', nome: 'x', cidade: 'y' };
@@ -94,9 +96,25 @@ test('duas confirmações, duas compras e dois minutos no mesmo instante contam 
   conferirContas();
 });
 
+test('o que outro processo muda na vitrine vale também aqui, e ninguém paga pelo que já não existe', () => {
+  const loja = new Loja(db);
+  const outro = abrir(join(pasta, 'q.db'));
+  lancarPontos(db, 'ana', 1000, 'doacao', 'd', 1);
+  outro.exec(`INSERT INTO loja_itens (id, nome, cor, faisca, preco, arte, criado_em, atualizado_em)
+    VALUES ('loja-1', 'Fênix', '#ffaa00', '#ffffff', 300, 'loja/a.png', 1, 1), ('loja-2', 'Lobo', '#ffaa00', '#ffffff', 300, 'loja/b.png', 1, 1)`);
+  expect(loja.comprar('ana', 'loja-1')).toMatchObject({ ok: true, saldo: 700 });
+  outro.exec(`UPDATE loja_itens SET preco = 900 WHERE id = 'loja-2'`);
+  expect(loja.comprar('ana', 'loja-2')).toMatchObject({ ok: false, faltam: 200 });
+  outro.exec(`DELETE FROM loja_itens WHERE id = 'loja-2'`);
+  expect(loja.comprar('ana', 'loja-2')).toMatchObject({ ok: false, erro: 'Esse item não está disponível.' });
+  expect(loja.saldo('ana')).toBe(700);
+  outro.close();
+});
+
 test('um processo morto no meio não deixa conta errada', async () => {
   const { processo, pronto, fim, comecar } = outroProcesso(`
-    for (;;) for (const quem of pessoas) {
+    // Se ninguém o matar, ele acaba sozinho.
+    for (const ate = Date.now() + 15_000; Date.now() < ate; ) for (const quem of pessoas) {
       const pedida = doacoes.pedir(quem, '7,35');
       doacoes.confirmar(pedida.doacao.id, 'chefe');
       loja.comprar(quem, 'dragao');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type DadosDoCargo, juntar } from './cargo.ts';
 import { quando } from './convites.ts';
+import { type DadosDoCargo, juntar } from './edicao.ts';
 
 test('quanto falta para um convite vencer se diz em dias ou em horas, sempre ao menos uma', () => {
   const [MINUTO, HORA] = [60_000, 3_600_000];

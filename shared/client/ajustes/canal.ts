@@ -41,16 +41,21 @@ const recemCriado = ({ ver_restrito, acesso_restrito, escrita_restrita, criado_p
 });
 
 export interface CanalNovo {
+  salaId: string | null;
   tipo?: Canal['tipo'];
   categoriaId?: string | null;
   /** Vai para o canal de texto que se criou. */
   abrirCanal: (canalId: string) => unknown;
 }
 
-export function abrirCriarCanal(nucleo: Nucleo, { tipo = 'texto', categoriaId = null, abrirCanal }: CanalNovo): void {
+export function abrirCriarCanal(
+  nucleo: Nucleo,
+  { salaId, tipo = 'texto', categoriaId = null, abrirCanal }: CanalNovo,
+): void {
   const { pedir, tentar, pagina } = nucleo;
   const { detalhe } = pagina.estado;
-  if (!detalhe || detalhe.dm) return;
+  // Entre o clique e este código chegar, a pessoa pode ter ido a outra sala.
+  if (detalhe?.dm !== null || detalhe.sala.id !== salaId) return;
   const { sala, categorias, cargos } = detalhe;
 
   let escolhido = tipo;
@@ -124,41 +129,53 @@ export function abrirCriarCanal(nucleo: Nucleo, { tipo = 'texto', categoriaId = 
   });
 }
 
-/** Muda um canal. Só vai o que a pessoa mudou: o resto pode ter mudado por outras mãos enquanto ela olhava. */
+/**
+ * Muda um canal. Só vai o que a pessoa mudou: o resto pode ter mudado por outras mãos enquanto ela olhava. Quem o criou
+ * e já não organiza os canais só mexe em quem entra nele.
+ */
 export function abrirEditarCanal({ pedir, tentar, pagina }: Nucleo, canal: Canal): void {
   const { detalhe } = pagina.estado;
-  if (!detalhe) return;
+  if (detalhe?.sala.id !== canal.sala_id) return;
   const { id, nome, tipo, regras, categoria_id: categoriaId } = canal;
+  const organiza = pagina.posso('gerenciar_canais');
   const { campo, input } = campoTexto('Nome do canal', nome, undefined, NOME_MAX);
   const { campo: categoria, escolhida } = escolherCategoria(detalhe.categorias, categoriaId);
   const categoriaAntes = escolhida();
   const permissoes = regras && editarPermissoes(tipo, regras, detalhe.cargos);
 
+  /** As regras mudam por outras mãos, e o anúncio pode estar a caminho: só o servidor sabe as de agora. */
+  async function lerRegras() {
+    const { canais } = await pedir('GET', `/salas/${canal.sala_id}/canais`);
+    return canais.find((um) => um.id === id)?.regras ?? regras;
+  }
+  async function salvar(): Promise<void> {
+    const mudaram = regras && permissoes?.mudancas(regras);
+    const agora = mudaram && (await lerRegras());
+    const mudancas = {
+      ...(input.value !== nome && { nome: input.value }),
+      ...(escolhida() !== categoriaAntes && { categoriaId: escolhida() }),
+      ...(agora && { permissoes: { ...permissoes?.mudancas(agora) } }),
+    };
+    if (Object.keys(mudancas).length > 0) await pedir('PATCH', `/canais/${id}`, mudancas);
+  }
+
   abrirFormulario({
     titulo: tipo === 'voz' ? `🔊 ${nome}` : `#${nome}`,
     sub: tipo === 'voz' ? 'Canal de voz' : 'Canal de texto',
     largo: true,
-    campos: [campo, categoria, ...(permissoes ? [permissoes.elemento] : [])],
+    campos: [...(organiza ? [campo, categoria] : []), ...(permissoes ? [permissoes.elemento] : [])],
     botao: 'Salvar',
-    async aoSalvar() {
-      const agora = pagina.estado.detalhe?.canais.find((um) => um.id === id)?.regras ?? regras;
-      const regrasNovas = agora && permissoes?.mudancas(agora);
-      const mudancas = {
-        ...(input.value !== nome && { nome: input.value }),
-        ...(escolhida() !== categoriaAntes && { categoriaId: escolhida() }),
-        ...(regrasNovas && { permissoes: { ...regrasNovas } }),
-      };
-      if (Object.keys(mudancas).length === 0) return true;
-      return (await tentar(pedir('PATCH', `/canais/${id}`, mudancas))) !== null;
-    },
-    excluir: {
-      pergunta: {
-        titulo: `Excluir o canal "${nome}"?`,
-        texto: 'As mensagens vão junto. Não tem como desfazer.',
-        botao: 'Excluir canal',
-        perigo: true,
-      },
-      pedir: async () => (await tentar(pedir('DELETE', `/canais/${id}`))) !== null,
-    },
+    aoSalvar: async () => (await tentar(salvar())) !== null,
+    excluir: organiza
+      ? {
+          pergunta: {
+            titulo: `Excluir o canal "${nome}"?`,
+            texto: 'As mensagens vão junto. Não tem como desfazer.',
+            botao: 'Excluir canal',
+            perigo: true,
+          },
+          pedir: async () => (await tentar(pedir('DELETE', `/canais/${id}`))) !== null,
+        }
+      : undefined,
   });
 }

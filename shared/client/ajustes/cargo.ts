@@ -1,67 +1,19 @@
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Cargo, LinhaDeCargo } from '../protocolo/registros.ts';
+import type { Cargo } from '../protocolo/registros.ts';
 import { criarCargo, excluirCargo } from './acoes-de-cargo.ts';
+import { type Aba, CAMPOS, dadosDe, type Edicao, juntar, so } from './edicao.ts';
 import { abaExibicao } from './exibicao.ts';
 import { abrirPop, botaoDeIcone, ponto, VOLTAR } from './pecas.ts';
 import { abaPermissoes } from './permissoes.ts';
 import { abaQuemTem } from './quem-tem.ts';
 import type { Tela } from './secao.ts';
 
-/** O que se escreve de um cargo antes de salvar. */
-export interface DadosDoCargo {
-  nome: string;
-  cor: string | null;
-  separar: boolean;
-  permissoes: number;
-}
-
-/** O cargo que se edita, para cada aba. */
-export interface Edicao {
-  tela: Tela;
-  cargo: () => Cargo;
-  escrito: () => DadosDoCargo;
-  mudar: (campos: Partial<DadosDoCargo>) => void;
-  pode: () => boolean;
-}
-
-/** Enche a área da aba, e devolve como acompanhar o que muda, sem tirar ninguém do campo em que está. */
-export type Aba = (area: HTMLElement, edicao: Edicao) => () => void;
-
 const ABAS: readonly { nome: string; desenhar: Aba }[] = [
   { nome: 'Exibição', desenhar: abaExibicao },
   { nome: 'Permissões', desenhar: abaPermissoes },
   { nome: 'Membros', desenhar: abaQuemTem },
 ];
-
-const dadosDe = ({ nome, cor, separar, permissoes }: Cargo | LinhaDeCargo): DadosDoCargo => ({
-  nome,
-  cor: cor ?? null,
-  separar: Boolean(separar),
-  permissoes: permissoes ?? 0,
-});
-
-const CAMPOS = ['nome', 'cor', 'separar', 'permissoes'] as const;
-
-function so<De extends object>(campos: readonly (keyof De)[], de: De): Partial<De> {
-  const parte: Partial<De> = {};
-  for (const campo of campos) parte[campo] = de[campo];
-  return parte;
-}
-
-/**
- * O escrito sobre o que há de novo: o que a pessoa não mexeu acompanha o que mudou por fora, e cada permissão conta
- * sozinha. Sem isso, quem salva uma cor devolveria ao cargo um direito que outro acabou de tirar.
- */
-export function juntar(escrito: DadosDoCargo, antes: DadosDoCargo, novo: DadosDoCargo): DadosDoCargo {
-  const mexidas = escrito.permissoes ^ antes.permissoes;
-  const mexidos = CAMPOS.filter((campo) => escrito[campo] !== antes[campo]);
-  return {
-    ...novo,
-    ...so(mexidos, escrito),
-    permissoes: (novo.permissoes & ~mexidas) | (escrito.permissoes & mexidas),
-  };
-}
 
 /** Um cargo: como aparece, o que pode e quem o tem. Quem não manda nele só olha. */
 export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {

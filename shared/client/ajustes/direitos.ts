@@ -24,6 +24,8 @@ export function direitosNa({ papel, eu, cargos }: CascaDaSala, euId: string | nu
     /** Dar ou tirar dela os cargos em que a pessoa mexe. */
     darCargosA: (membro: MembroDaSala) => posso('gerenciar_cargos') && (souEu(membro) || acimaDe(membro)),
     mudarApelidoDe: (membro: MembroDaSala) => souEu(membro) || (posso('gerenciar_apelidos') && acimaDe(membro)),
+    /** Levá-lo a outro canal de voz, ou tirá-lo de lá. A si mesma a pessoa também se move sem isto. */
+    mover: (membro: MembroDaSala) => posso('mover_membros') && (souEu(membro) || acimaDe(membro)),
     expulsar: (membro: MembroDaSala) =>
       posso('expulsar') && acimaDe(membro) && membro.papel !== 'dono' && !souEu(membro),
   };

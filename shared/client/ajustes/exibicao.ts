@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { campoTexto } from '../ui/index.ts';
-import type { Aba } from './cargo.ts';
+import type { Aba } from './edicao.ts';
 import { interruptor } from './pecas.ts';
 
 const NOME_MAX = 32;

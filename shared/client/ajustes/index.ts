@@ -51,7 +51,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
   salvar.textContent = 'Salvar alterações';
   const redefinir = () => {
     rascunho?.redefinir();
-    pintarBarra();
+    largarBarra();
   };
   const barra = el(
     'div',
@@ -98,7 +98,14 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     salvar.disabled = true;
     await rascunho?.salvar();
     salvar.disabled = false;
+    largarBarra();
+  }
+  /** O botão apertado some com a barra: quem usa o teclado continua na tela. */
+  function largarBarra(): void {
     pintarBarra();
+    const foco = document.activeElement;
+    if (barra.hidden && (foco === document.body || barra.contains(foco))) conteudo.focus();
+    else if (foco === document.body) salvar.focus();
   }
 
   let tremor = 0;

@@ -1,4 +1,4 @@
-import { el, refazer } from '../dom.ts';
+import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Cargo, Papel } from '../protocolo/registros.ts';
@@ -7,6 +7,7 @@ import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
 import { expulsar } from './expulsar.ts';
+import { criarListaLonga } from './lista-longa.ts';
 import { abrirPop, botaoDeIcone, cabeca, nomeDe, ponto } from './pecas.ts';
 import type { Secao } from './secao.ts';
 
@@ -21,7 +22,7 @@ export const secaoMembros: Secao = (tela) => {
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
     procurado = texto.toLowerCase();
-    mostrar();
+    mostrar(true);
   });
   conteudo.append(titulo, quantos, el('div', { class: 'aj-topo' }, procurar), tabela);
 
@@ -105,17 +106,23 @@ export const secaoMembros: Secao = (tela) => {
     return el('span', { class: 'pessoa-acoes' }, (apelido || expulsao) && mais);
   }
 
-  let linhas: { nome: string; linha: HTMLElement }[] = [];
-  let deQue: readonly unknown[] = [];
+  const mostrarLinhas = criarListaLonga(tabela, (membro: MembroDaSala) =>
+    el(
+      'div',
+      { class: 'tabela-linha' },
+      desenharQuem(membro),
+      desenharCargos(membro, detalhe().cargos),
+      desenharOpcoes(membro),
+    ),
+  );
   const colunas = el('div', { class: 'tabela-cabeca' }, ...['Nome', 'Cargos', ''].map((nome) => el('span', {}, nome)));
-  function mostrar(): void {
-    const achadas = linhas.filter(({ nome }) => nome.includes(procurado)).map(({ linha }) => linha);
-    refazer(tabela, [
-      colunas,
-      ...(achadas.length > 0 ? achadas : [el('p', { class: 'dica' }, 'Ninguém com esse nome.')]),
-    ]);
+  const ninguem = el('p', { class: 'dica' }, 'Ninguém com esse nome.');
+  function mostrar(deNovo = false): void {
+    const achados = detalhe().membros.filter((membro) => nomeDe(membro).includes(procurado));
+    mostrarLinhas(achados, { noAlto: achados.length > 0 ? [colunas] : [colunas, ninguem], deNovo });
   }
-  /** Uma sala tem centenas de pessoas: as linhas só se refazem quando elas, os cargos ou os direitos mudam. */
+  let deQue: readonly unknown[] = [];
+  /** A sala muda o tempo todo; a tabela, só com as pessoas, os cargos ou os direitos. */
   function acompanhar(): void {
     const { membros, cargos, eu, papel } = detalhe();
     const agora = [membros, cargos, eu.permissoes, eu.nivel, papel];
@@ -124,16 +131,6 @@ export const secaoMembros: Secao = (tela) => {
     if (quantos instanceof HTMLElement) {
       quantos.textContent = `${membros.length} ${membros.length === 1 ? 'pessoa está' : 'pessoas estão'} nesta sala.`;
     }
-    linhas = membros.map((membro) => ({
-      nome: nomeDe(membro),
-      linha: el(
-        'div',
-        { class: 'tabela-linha' },
-        desenharQuem(membro),
-        desenharCargos(membro, cargos),
-        desenharOpcoes(membro),
-      ),
-    }));
     mostrar();
   }
   acompanhar();

@@ -1,15 +1,43 @@
+import type { CascaDaSala } from '../cache-salas.ts';
+import { moverNaVoz } from '../canais/mover.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Cargo } from '../protocolo/registros.ts';
+import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
 import { direitosNa } from './direitos.ts';
 import { expulsar } from './expulsar.ts';
 import { ponto } from './pecas.ts';
 
+/** Levar a outro canal de voz quem está num deles, ou tirar a pessoa da voz. */
+function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSala): HTMLElement[] {
+  const { pagina, menu } = nucleo;
+  const { mover, souEu } = direitosNa(detalhe, pagina.euId());
+  const [atual] =
+    Object.entries(pagina.estado.vozes).find(([, pessoas]) =>
+      pessoas.some(({ usuarioId }) => usuarioId === membro.id),
+    ) ?? [];
+  if (!atual || !mover(membro)) return [];
+  const levar = (canalId: string | null) =>
+    moverNaVoz(nucleo, { salaId: detalhe.sala.id, usuarioId: membro.id, canalId });
+
+  const botao = (texto: string, aoClicar: () => unknown) =>
+    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, texto);
+  const outros = detalhe.canais.filter(({ id, tipo }) => tipo === 'voz' && id !== atual);
+  const escolher = () =>
+    menu.abrir([outros.map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
+  const destinos = botao('🔀 Mover para…', escolher);
+  destinos.ariaHasPopup = 'menu';
+  return [
+    ...(outros.length > 0 ? [destinos] : []),
+    ...(souEu(membro) ? [] : [botao('📴 Desconectar da voz', () => levar(null))]),
+  ];
+}
+
 /**
- * O que se pode fazer com alguém da sala aberta, para o cartão dele: cargos, apelido e expulsão. Nada quando não há o que
- * mostrar. Os diálogos ficam embaixo do cartão, e por isso ele fecha antes.
+ * O que se pode fazer com alguém da sala aberta, para o cartão dele: cargos, apelido, voz e expulsão. Nada quando não há
+ * o que mostrar. Os diálogos ficam embaixo do cartão, e por isso ele fecha antes.
  */
 export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement | null {
   const { pagina, popover } = nucleo;
@@ -53,6 +81,7 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
       botao(direitos.souEu(membro) ? '✏️ Meu apelido' : '✏️ Apelido', 'btn-fantasma', () =>
         abrirApelido(nucleo, salaId, membro),
       ),
+    ...controlesDeVoz(nucleo, detalhe, membro),
     direitos.expulsar(membro) && botao('🚪 Expulsar da sala', 'btn-perigo', () => expulsar(nucleo, salaId, membro)),
   ].filter((um) => um !== false);
   if (chips.length === 0 && botoes.length === 0) return null;

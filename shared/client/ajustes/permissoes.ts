@@ -1,6 +1,6 @@
 import { LISTA } from '../../regras/permissoes.ts';
 import { el } from '../dom.ts';
-import type { Aba } from './cargo.ts';
+import type { Aba } from './edicao.ts';
 import { interruptor } from './pecas.ts';
 
 /** O que quem tem o cargo pode fazer. Cada um só dá o que também tem. */

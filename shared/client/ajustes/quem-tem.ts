@@ -1,10 +1,11 @@
-import { el, refazer } from '../dom.ts';
+import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
-import type { Aba, Edicao } from './cargo.ts';
+import type { Aba, Edicao } from './edicao.ts';
 import { abrirFormulario } from './formulario.ts';
+import { criarListaLonga } from './lista-longa.ts';
 import { botaoDeIcone, nomeDe } from './pecas.ts';
 
 const textoDe = ({ usuario, apelido, nome_conta: conta }: MembroDaSala, comConta = true): HTMLElement =>
@@ -21,7 +22,7 @@ export const abaQuemTem: Aba = (area, edicao) => {
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
     procurado = texto.toLowerCase();
-    desenhar();
+    desenhar(true);
   });
   const abrir = () => adicionarMembros(edicao);
   const adicionar = el('button', { type: 'button', class: 'btn btn-primario', onclick: abrir }, 'Adicionar membros');
@@ -40,19 +41,18 @@ export const abaQuemTem: Aba = (area, edicao) => {
       pode() && tela.direitos().darCargosA(membro) && el('span', { class: 'pessoa-acoes' }, tirar),
     );
   }
-  function desenhar(): void {
+  const mostrar = criarListaLonga(lista, desenharLinha);
+  function desenhar(deNovo = false): void {
     adicionar.hidden = !pode();
     const comEle = tela.detalhe().membros.filter(({ cargos }) => cargos.includes(cargo().id));
     const ninguem = pode() ? 'Ninguém tem este cargo ainda. Clique em "Adicionar membros".' : 'Ninguém tem este cargo.';
-    refazer(
-      lista,
-      comEle.length > 0
-        ? comEle.filter((membro) => nomeDe(membro).includes(procurado)).map(desenharLinha)
-        : [el('p', { class: 'dica' }, ninguem)],
+    mostrar(
+      comEle.filter((membro) => nomeDe(membro).includes(procurado)),
+      { noAlto: comEle.length > 0 ? [] : [el('p', { class: 'dica' }, ninguem)], deNovo },
     );
   }
   desenhar();
-  return desenhar;
+  return () => desenhar();
 };
 
 /** Dá o cargo a várias pessoas de uma vez. */
@@ -60,30 +60,34 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
   const { id, nome } = cargo();
   const { darCargosA } = tela.direitos();
   const escolhidos = new Set<string>();
-  const linhas = tela
-    .detalhe()
-    .membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro))
-    .map((membro) => {
-      const marca = el('input', { type: 'checkbox' });
-      const linha = el(
-        'label',
-        { class: 'pessoa' },
-        tela.nucleo.avatar(membro, 'avatar avatar-p'),
-        textoDe(membro, false),
-        marca,
-      );
-      marca.addEventListener('change', () => {
-        linha.classList.toggle('marcado', marca.checked);
-        if (marca.checked) escolhidos.add(membro.id);
-        else escolhidos.delete(membro.id);
-      });
-      return { nome: nomeDe(membro), linha };
-    });
+  const candidatos = tela.detalhe().membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro));
   const lista = el('div', { class: 'lista-fixa' });
+  const mostrarLinhas = criarListaLonga(lista, (membro: MembroDaSala) => {
+    const marca = el('input', { type: 'checkbox', checked: escolhidos.has(membro.id) });
+    const linha = el(
+      'label',
+      { class: 'pessoa' },
+      tela.nucleo.avatar(membro, 'avatar avatar-p'),
+      textoDe(membro, false),
+      marca,
+    );
+    const pintar = () => linha.classList.toggle('marcado', marca.checked);
+    marca.addEventListener('change', () => {
+      if (marca.checked) escolhidos.add(membro.id);
+      else escolhidos.delete(membro.id);
+      pintar();
+    });
+    pintar();
+    return linha;
+  });
   function mostrar(procurado: string): void {
-    const achadas = linhas.filter((linha) => linha.nome.includes(procurado)).map(({ linha }) => linha);
-    const ninguem = linhas.length > 0 ? 'Ninguém com esse nome.' : 'Todo mundo que você pode mexer já tem este cargo.';
-    lista.replaceChildren(...(achadas.length > 0 ? achadas : [el('p', { class: 'dica' }, ninguem)]));
+    const achados = candidatos.filter((membro) => nomeDe(membro).includes(procurado));
+    const ninguem =
+      candidatos.length > 0 ? 'Ninguém com esse nome.' : 'Todo mundo que você pode mexer já tem este cargo.';
+    mostrarLinhas(achados, {
+      noAlto: achados.length > 0 ? [] : [el('p', { class: 'dica' }, ninguem)],
+      deNovo: true,
+    });
   }
   mostrar('');
   abrirFormulario({

@@ -82,7 +82,7 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
     el(
       'button',
       { type: 'button', class: 'bolha nao-lida com-badge', title: outro.usuario, onclick: () => abrir(salaId) },
-      avatar(outro),
+      avatar({ ...outro, fundo: null }),
       el('span', { class: 'bolha-badge bolha-extra' }),
     ),
   );

@@ -75,6 +75,14 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (tem(salaId)) tirar(salaId);
   });
+  // De quem não é amigo só se sabe a presença pelas salas que se abrem.
+  pagina.observar(['presencas'], () => {
+    const { presencas } = estado;
+    for (const { outro } of estado.conversas ?? []) {
+      const status = presencas[outro.id];
+      if (status && status !== outro.status) mudarPessoa(outro.id, { status, online: status !== 'offline' });
+    }
+  });
   pagina.observarJa(['detalhe'], () => {
     const aberta = estado.conversas?.find(({ salaId }) => salaId === pagina.salaAtual());
     if (aberta && aberta.naoLidas > 0) ler(aberta.salaId);

@@ -73,12 +73,17 @@ const esqueleto = (): HTMLElement[] =>
     ),
   );
 
+/** Quantas pessoas se desenham de uma vez; as outras vêm logo depois, sem segurar a página. */
+const POR_VEZ = 50;
+
 /** Os amigos no Início, em abas. */
 export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEmDia: () => unknown }) {
   const { pagina, casca, menu } = nucleo;
   const { estado } = pagina;
   let aba: NomeDaAba = 'online';
   let procurado = '';
+  let quantas = POR_VEZ;
+  let resto = 0;
 
   const contador = el('span', { class: 'contador', hidden: true });
   const botoes = new Map(
@@ -118,7 +123,10 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
     return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convite);
   }
 
+  const naTela = () => pagina.modo() === 'inicio' && estado.abaDoInicio === 'amigos';
+
   function desenharLista(): void {
+    clearTimeout(resto);
     if (aba === 'adicionar') return;
     const { titulo: nome, quem, vazio: semNinguem } = ABAS[aba];
     const { amizades } = estado;
@@ -132,15 +140,23 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
     titulo.textContent = `${nome} — ${achadas.length}`;
     titulo.hidden = achadas.length === 0;
     const tinhaFoco = lista.contains(document.activeElement);
+    const comMenu = lista.querySelector('.menu-aberto');
     mantendoFoco(lista, () => {
       arrumar(
         lista,
-        linhas(achadas, ({ pessoa }) => pessoa.id),
+        linhas(achadas.slice(0, quantas), ({ pessoa }) => pessoa.id),
       );
     });
+    if (comMenu?.isConnected === false) menu.fechar();
     corpo.querySelector('.vazio')?.remove();
     if (achadas.length === 0) {
       corpo.append(vazio(procurado ? { simbolo: '🔎', texto: 'Ninguém com esse nome.' } : semNinguem));
+    }
+    if (achadas.length > quantas) {
+      resto = window.setTimeout(() => {
+        quantas += POR_VEZ;
+        desenharLista();
+      });
     }
     // A linha em que a pessoa estava saiu da lista: o teclado continua perto dela.
     if (tinhaFoco && !lista.contains(document.activeElement)) corpo.focus({ preventScroll: true });
@@ -158,6 +174,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
 
   function desenhar(): void {
     procurado = '';
+    quantas = POR_VEZ;
     menu.fechar();
     pintarAbas();
     if (aba === 'adicionar') {
@@ -182,7 +199,9 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
   }
 
   desenhar();
-  pagina.observar(['amizades'], () => {
+  pagina.observar(['amizades', 'detalhe', 'abaDoInicio'], () => {
+    // Com outra coisa na tela, a presença de centenas de amigos não custa nada.
+    if (!naTela()) return;
     pintarAbas();
     desenharLista();
   });

@@ -4,6 +4,8 @@ import type { AnexoEnviado } from '../protocolo/rotas.ts';
 
 /** Um proxy comum recusa corpos de 1 MB; o que passa disto vai em pedaços deste tamanho. */
 const PARTE = 524_288;
+/** Sem mais nada subir nem resposta, a linha emudeceu. Numa muito lenta, o último pedaço ainda leva um bom tempo. */
+const SILENCIO_MAX_MS = 60_000;
 
 /** A pessoa desistiu do envio: não é preciso contar a ela. */
 export class EnvioCancelado extends Error {
@@ -37,7 +39,17 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
     if (sinal?.aborted) return falhar(new EnvioCancelado());
     const pedido = new XMLHttpRequest();
     const cancelar = () => pedido.abort();
+    const semLinha = () => falhar(new ErroApi('Falha ao enviar o arquivo. Confira a conexão.', 0, null));
+    let silencio = 0;
+    function ouvirLinha(): void {
+      clearTimeout(silencio);
+      silencio = window.setTimeout(() => {
+        semLinha();
+        cancelar();
+      }, SILENCIO_MAX_MS);
+    }
     const terminar = (fazer: () => void) => () => {
+      clearTimeout(silencio);
       sinal?.removeEventListener('abort', cancelar);
       fazer();
     };
@@ -51,9 +63,12 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
       ...cabecalhos,
     };
     for (const [nome, valor] of Object.entries(todos)) pedido.setRequestHeader(nome, valor);
-    pedido.upload.onprogress = ({ loaded, total }) => total > 0 && aoProgresso?.(loaded / total);
+    pedido.upload.onprogress = ({ loaded, total }) => {
+      ouvirLinha();
+      if (total > 0) aoProgresso?.(loaded / total);
+    };
     pedido.onabort = terminar(() => falhar(new EnvioCancelado()));
-    pedido.onerror = terminar(() => falhar(new ErroApi('Falha ao enviar o arquivo. Confira a conexão.', 0, null)));
+    pedido.onerror = terminar(semLinha);
     pedido.onload = terminar(() => {
       const { status, response: resposta } = pedido;
       const grande = 'O servidor recusou o arquivo por ser grande demais (limite do proxy, não do Quorbel).';
@@ -62,6 +77,7 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
       else falhar(new ErroApi(texto, status, resposta));
     });
     sinal?.addEventListener('abort', cancelar);
+    ouvirLinha();
     pedido.send(dados);
   });
 }

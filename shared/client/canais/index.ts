@@ -6,6 +6,7 @@ import type { Canal } from '../protocolo/registros.ts';
 import { ate, type Trilha } from '../trilha/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';
+import { ligarArrastoNaVoz } from './mover.ts';
 import { ligarOpcoes } from './opcoes.ts';
 import { excluirTopico, itemDoTopico } from './topicos.ts';
 
@@ -28,6 +29,7 @@ export function ligarCanais(
     vozEl,
   );
   casca.corpoDaLateral.append(lugar);
+  ligarArrastoNaVoz(nucleo, lugar);
 
   const porLer = ({ sala_id: salaId, id }: Canal) =>
     id === estado.canalAtual ? 0 : trilha.naoLidasDoCanal(salaId, id);
@@ -55,6 +57,7 @@ export function ligarCanais(
         type: 'button',
         class: ['linha canal', aberto && 'ativa', naoLidas > 0 && 'nao-lida'].filter(Boolean).join(' '),
         'data-id': canal.id,
+        'data-canal-de-voz': deVoz && canal.id,
         'aria-current': aberto && 'true',
         onclick: abrir,
       },

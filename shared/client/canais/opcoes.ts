@@ -13,8 +13,11 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
       { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, 'data-id': id, onclick: aoClicar },
       icone(desenho),
     );
-  const criar = async (tipo: Canal['tipo'], categoriaId: string | null = null) =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { tipo, categoriaId, abrirCanal });
+  async function criar(tipo: Canal['tipo'], categoriaId: string | null = null): Promise<void> {
+    const salaId = pagina.salaAtual();
+    const modulo = await tentar(import('../ajustes/canal.ts'));
+    modulo?.abrirCriarCanal(nucleo, { salaId, tipo, categoriaId, abrirCanal });
+  }
   const editarCanal = async (canal: Canal) =>
     (await tentar(import('../ajustes/canal.ts')))?.abrirEditarCanal(nucleo, canal);
   const editarCategoria = async (categoria: Categoria) =>

@@ -21,10 +21,15 @@ function enderecoDe(destino: DestinoDeEncaminhamento) {
   return { salaId: destino.salaId, canalId: 'canalId' in destino ? destino.canalId : null };
 }
 
+/** Numa linha lenta, quem acha que não clicou clica de novo: vale o último pedido, e abre um diálogo só. */
+let pedida: Mensagem | null = null;
+
 /** O diálogo que manda uma cópia da mensagem para canais, conversas e amigos. */
 export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }: Nucleo, m: Mensagem): Promise<void> {
+  pedida = m;
   const lidos = await tentar(pedir('GET', '/encaminhar/destinos'), 'Não consegui carregar os destinos.');
-  if (!lidos) return;
+  if (!lidos || pedida !== m) return;
+  pedida = null;
   const { destinos } = lidos;
   const marcados = new Set<string>();
 

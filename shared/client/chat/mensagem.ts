@@ -142,7 +142,12 @@ let contagem = 0;
  */
 export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMensagem): HTMLElement {
   const { avatar, acoes } = opcoes;
-  const classes = ['msg', agrupada && 'agrupada', m.resposta_id !== null && 'com-resposta'];
+  const classes = [
+    'msg',
+    agrupada && 'agrupada',
+    m.resposta_id !== null && 'com-resposta',
+    m.fixada_em !== null && 'fixada',
+  ];
   const idDoCorpo = `msg-corpo-${++contagem}`;
   return el(
     'article',

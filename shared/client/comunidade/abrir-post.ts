@@ -6,7 +6,8 @@ import type { Praca } from './praca.ts';
 export async function abrirPost(praca: Praca, id: number): Promise<void> {
   try {
     const { post } = await praca.nucleo.pedir('GET', `/comunidade/posts/${id}`);
-    criarCartao(praca, post).abrirComentarios();
+    // Há quem clique duas vezes em tudo.
+    if (!document.querySelector('.comu-folha-fundo')) criarCartao(praca, post).abrirComentarios();
   } catch (erro) {
     const semMotivo = erro instanceof ErroApi && !erro.corpo;
     praca.nucleo.aviso(semMotivo ? 'Essa publicação não existe mais.' : textoDaFalha(erro), true);

@@ -58,8 +58,8 @@ export interface Atividade extends Secao {
 /** O que os outros fizeram com as publicações e os comentários da pessoa. Abrir a lista é tê-la lido. */
 export const criarAtividade = ((praca, quadro): Atividade => {
   const { pedir, pagina } = praca.nucleo;
-  const ler = criarLeitura(praca, quadro, 'atividade');
   const area = el('div', { class: 'coluna avisos' });
+  const ler = criarLeitura(praca, quadro, 'atividade', area);
   /** O que chegou enquanto a lista vinha: ela pode ser de antes. */
   let chegados: AvisoDaComunidade[] = [];
   const marcarLidos = () => void pedir('POST', '/comunidade/avisos/lidos').catch(() => {});
@@ -81,7 +81,7 @@ export const criarAtividade = ((praca, quadro): Atividade => {
     receber(aviso) {
       if (aviso) {
         chegados.unshift(aviso);
-        area.querySelector(':scope > .vazio')?.remove();
+        area.querySelector(':scope > :is(.vazio, .espera)')?.remove();
         area.querySelector(`:scope > [data-id="${aviso.id}"]`)?.remove();
         area.prepend(linhaDoAviso(praca, aviso));
       }

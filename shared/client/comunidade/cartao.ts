@@ -8,6 +8,7 @@ import { caixaDeComentar } from './caixa.ts';
 import { ligarCliques } from './cliques.ts';
 import { compartilhar } from './compartilhar.ts';
 import { botaoDeCurtir, criarCurtida } from './curtida.ts';
+import { guardarFoco } from './foco.ts';
 import { abrirFolha, type Folha } from './folha.ts';
 import { fotoUrl, verFoto } from './fotos.ts';
 import { botaoDeOpcoes } from './opcoes.ts';
@@ -154,9 +155,11 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
     abrirComentarios,
     sair(nota) {
       folha?.fechar();
+      const corpo = elemento.closest<HTMLElement>('.comunidade-corpo');
       if (nota) elemento.replaceWith(nota);
       else elemento.remove();
       aoSair?.(cartao);
+      if (corpo) guardarFoco(nota?.querySelector('button') ?? corpo);
     },
   };
   pintar();

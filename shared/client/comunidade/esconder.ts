@@ -2,6 +2,7 @@ import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { AutorDaComunidade } from '../protocolo/comunidade.ts';
 import { modal } from '../ui/index.ts';
+import { guardarFoco } from './foco.ts';
 import type { Cartao, Praca } from './praca.ts';
 
 const esconder = ({ nucleo: { pedir, tentar } }: Praca, { id }: AutorDaComunidade, sim: boolean) =>
@@ -31,7 +32,9 @@ export async function esconderAutor(praca: Praca, cartao: Cartao): Promise<void>
   if (!(await esconder(praca, autor, true))) return;
   const voltar = botaoQueEspera('Desfazer', async () => {
     if (!(await esconder(praca, autor, false))) return;
+    const corpo = nota.closest<HTMLElement>('.comunidade-corpo');
     nota.remove();
+    guardarFoco(corpo);
     praca.nucleo.aviso(`As publicações de ${autor.usuario} voltam a aparecer.`);
   });
   const nota = el(

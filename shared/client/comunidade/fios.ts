@@ -2,6 +2,7 @@ import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
 import { linhaComentario } from './comentario.ts';
+import { guardarFoco } from './foco.ts';
 import type { Praca } from './praca.ts';
 import { plural } from './textos.ts';
 
@@ -51,6 +52,7 @@ export function criarFios(
         elemento.remove();
         fios.delete(comentario.id);
         conferirVazio();
+        guardarFoco(rolagem);
       },
     });
     const elemento = el('div', { class: 'fio' }, linha, abrir, respostas);
@@ -63,6 +65,7 @@ export function criarFios(
           aoApagar() {
             nova.remove();
             pintar();
+            guardarFoco(rolagem);
           },
         });
         respostas.append(nova);

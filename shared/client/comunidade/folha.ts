@@ -41,7 +41,7 @@ export function abrirFolha(
 ): Folha {
   const { post } = cartao;
   const { nucleo } = praca;
-  const { plataforma, popover, menu } = nucleo;
+  const { plataforma, popover, menu, pagina } = nucleo;
   const token = plataforma.token() ?? undefined;
   const quemTinhaOFoco = document.activeElement;
   const vigia = new AbortController();
@@ -51,6 +51,9 @@ export function abrirFolha(
       alt: `Foto publicada por ${post.autor.usuario}`,
       title: 'Clique para ver em resolução máxima',
       draggable: 'false',
+      role: 'button',
+      tabindex: 0,
+      onkeydown: ({ key }: KeyboardEvent) => key === 'Enter' && verFoto(plataforma, post),
     });
     srcAutenticado(foto, fotoUrl(plataforma, post), token, { cache: true });
     if (post.original && !matchMedia(ESTREITA).matches) {
@@ -140,6 +143,7 @@ export function abrirFolha(
   function fechar(): void {
     if (vigia.signal.aborted) return;
     vigia.abort();
+    largarPagina();
     popover.fechar();
     fundo.remove();
     prenderTeclado();
@@ -170,6 +174,12 @@ export function abrirFolha(
     },
     { signal: vigia.signal },
   );
+
+  // Do cartão de alguém se vai à conversa com a pessoa: a tela nova não fica escondida atrás desta.
+  const salaDeBaixo = pagina.salaAtual();
+  const largarPagina = pagina.observarJa(['detalhe'], () => {
+    if (pagina.salaAtual() !== salaDeBaixo) fechar();
+  });
 
   pintar();
   document.body.append(fundo);

@@ -74,9 +74,8 @@ export function ligarComunidade(
     mudar({ comunidade: { ...estado.comunidade, moderador: true, denuncias: pendentes } });
     pronta?.denunciaram();
   });
-  // Durante uma queda não se ouve nada.
-  let contou = false;
-  ligacao.aoConectar(() => contou && contar());
+  // Antes dela, e durante uma queda, não se ouve nada.
+  ligacao.aoConectar(contar);
 
   const abrirPost = async (id: number) => void (await (await carregar())?.abrirPost(id));
   conversa.reconhecer((texto) => {
@@ -85,11 +84,6 @@ export function ligarComunidade(
   });
 
   return {
-    /** Com a conta já conhecida. */
-    iniciar(): void {
-      contou = true;
-      contar();
-    },
     abrirPost,
   };
 }

@@ -2,6 +2,7 @@ import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../protocolo/comunidade.ts';
 import { confirmar, type OpcoesDeConfirmar } from '../ui/index.ts';
+import { guardarFoco } from './foco.ts';
 import { type CriarSecao, criarLeitura } from './secao.ts';
 import { haQuanto, plural } from './textos.ts';
 import { vazio } from './vazio.ts';
@@ -49,8 +50,8 @@ const DECISOES: readonly Decisao[] = [
 export const criarModeracao: CriarSecao = (praca, quadro) => {
   const { nucleo } = praca;
   const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
-  const ler = criarLeitura(praca, quadro, 'moderacao');
   const area = el('div', { class: 'coluna moderacao' });
+  const ler = criarLeitura(praca, quadro, 'moderacao', area);
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
@@ -89,6 +90,7 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
       for (const botao of botoes) botao.disabled = false;
       if (!resposta) return;
       cartao.remove();
+      guardarFoco(quadro.corpo);
       contar(resposta.pendentes);
       aviso('Decisão aplicada.');
       // A fila ficou vazia, ou há mais uma conta na lista de baixo.

@@ -6,6 +6,7 @@ import { ajustarAltura } from '../chat/compositor.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
+import { guardarFoco } from './foco.ts';
 import type { Praca } from './praca.ts';
 import { ESCOLHA_UMA_FOTO, ehFoto, FOTOS_ACEITAS, FotoRecusada, prepararFoto } from './preparar-foto.ts';
 
@@ -149,6 +150,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       ocupar(false);
       campo.value = '';
       escolherFoto(null);
+      guardarFoco(campo);
       aoPublicar(post);
       if (arquivo && leve !== arquivo) subirOriginal(post, arquivo);
     } catch (erro) {

@@ -13,8 +13,8 @@ const ESPERA_MS = 250;
 /** As salas que aceitam qualquer pessoa. */
 export const criarSalas: CriarSecao = (praca, quadro) => {
   const { pedir, tentar, plataforma, aviso } = praca.nucleo;
-  const ler = criarLeitura(praca, quadro, 'salas');
   const grade = el('div', { class: 'salas-grade' });
+  const ler = criarLeitura(praca, quadro, 'salas', grade);
   let procurado = '';
   let relogio = 0;
 

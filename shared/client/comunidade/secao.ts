@@ -1,4 +1,5 @@
 import { textoDaFalha } from '../api.ts';
+import { el } from '../dom.ts';
 import type { Aba, Praca } from './praca.ts';
 
 /** O conteúdo de uma aba: feito uma vez, e lido de novo do servidor cada vez que ela se abre. */
@@ -20,20 +21,28 @@ export type CriarSecao = (praca: Praca, quadro: Quadro) => Secao;
 
 /**
  * Lê a lista de uma aba. Vale o último pedido dela, e só enquanto a pessoa está na aba: fora disso não há o que fazer
- * com a resposta, e ela é `undefined`. Uma falha já foi dita, e é `null`.
+ * com a resposta, e ela é `undefined`. Uma falha já foi dita, e é `null`. Uma `lista` que ainda não tem nada diz ela
+ * mesma em que pé está.
  */
-export function criarLeitura(praca: Praca, { girar }: Quadro, aba: Aba) {
+export function criarLeitura(praca: Praca, { girar }: Quadro, aba: Aba, lista?: HTMLElement) {
   let atual: Promise<unknown> | null = null;
+  function dizer(texto: string): void {
+    if (lista?.querySelector(':scope > :not(.espera)') === null) {
+      lista.replaceChildren(el('p', { class: 'dica espera', role: 'status' }, texto));
+    }
+  }
   return async <T>(pedido: Promise<T>): Promise<T | null | undefined> => {
     const vale = () => pedido === atual && praca.visivel() && praca.aba() === aba;
     atual = pedido;
     girar(pedido);
+    dizer('Carregando…');
     try {
       const resposta = await pedido;
       return vale() ? resposta : undefined;
     } catch (erro) {
       if (!vale()) return undefined;
       praca.nucleo.aviso(textoDaFalha(erro), true);
+      dizer(textoDaFalha(erro));
       return null;
     }
   };

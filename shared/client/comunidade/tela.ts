@@ -117,7 +117,11 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
 
   const naAba = (aba: Aba) => praca.visivel() && praca.aba() === aba;
   return {
-    mostrar: abrir,
+    mostrar(): void {
+      abrir();
+      // As teclas que rolam já valem para o mural.
+      corpo.focus({ preventScroll: true });
+    },
     abrirPost: (id: number) => abrirPost(praca, id),
     atualizar: praca.atualizar,
     /** Falso quando a lista não está à vista, e cabe à página contar. */

@@ -82,7 +82,7 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
-    transmissao.parar({ silencioso: true });
+    transmissao.tela.parar({ silencioso: true });
     await notificacoes.sair();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});
@@ -120,9 +120,16 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
         ? { ...membro, ...pessoa, usuario: membro.apelido || pessoa.usuario, nome_conta: pessoa.usuario }
         : membro,
     );
+    const { usuario, cor, avatar: foto } = pessoa;
+    const vozes = Object.fromEntries(
+      Object.entries(estado.vozes).map(([canalId, pessoas]) => [
+        canalId,
+        pessoas.map((outra) => (outra.usuarioId === pessoa.id ? { ...outra, usuario, cor, avatar: foto } : outra)),
+      ]),
+    );
     const { dm } = detalhe;
     const outro = dm?.outro.id === pessoa.id ? { ...dm.outro, ...pessoa } : null;
-    mudar({ detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
+    mudar({ vozes, detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
   });
   ligacao.ouvir('conta:excluida', () => {
     apagarTudo();

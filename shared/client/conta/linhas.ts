@@ -20,7 +20,7 @@ export function linhasDaConta(
   const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
   const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
   const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
-  const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo);
+  const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo, doar);
   const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
@@ -35,9 +35,9 @@ export function linhasDaConta(
         selo: SO_DOADORES,
         aoClicar: () => trocarImagemDaConta(nucleo, 'capa', doar),
       },
+      { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
       { icone: 'nivel', texto: 'Nível e fundos animados', aoClicar: niveis.abrirNivel },
       { icone: 'steam', texto: 'Steam', detalhe: eu.steamConta ? 'Conectada' : 'Conectar', aoClicar: conectarSteam },
-      { icone: 'som', texto: 'Som de entrada', selo: SO_DOADORES, aoClicar: escolherSom },
     ],
     [
       { icone: 'sino', texto: 'Notificações e sons', aoClicar: notificacoes.abrirAjustes },

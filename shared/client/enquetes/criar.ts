@@ -31,6 +31,8 @@ function camposDasRespostas() {
     const input = el('input', { maxlength: RESPOSTA_MAX, placeholder: dica, 'aria-label': dica });
     const tirar = () => {
       if (lista.childElementCount <= MIN_RESPOSTAS) return;
+      // O botão se vai com a linha, e quem usa o teclado continua na lista.
+      (linha.nextElementSibling ?? linha.previousElementSibling)?.querySelector('input')?.focus();
       linha.remove();
       mais.hidden = false;
     };

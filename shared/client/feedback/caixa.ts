@@ -146,5 +146,5 @@ export async function abrirCaixa({ pedir, tentar, aviso, pagina }: Nucleo): Prom
     largo: true,
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });
-  await carregar();
+  carregar();
 }

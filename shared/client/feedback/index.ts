@@ -19,9 +19,14 @@ export function ligarFeedback(nucleo: Nucleo): void {
   );
   casca.acoesDoTopo.append(botao);
 
+  /** Na primeira vez o código ainda vem, e um segundo clique abriria outro igual. */
+  let abrindo = false;
   async function abrir(): Promise<void> {
-    if (estado.eu?.fundador) (await tentar(import('./caixa.ts')))?.abrirCaixa(nucleo);
+    if (abrindo) return;
+    abrindo = true;
+    if (estado.eu?.fundador) await (await tentar(import('./caixa.ts')))?.abrirCaixa(nucleo);
     else (await tentar(import('./formulario.ts')))?.abrirFormulario(nucleo);
+    abrindo = false;
   }
 
   function pintar(): void {

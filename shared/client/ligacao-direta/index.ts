@@ -3,6 +3,7 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Canal } from '../protocolo/registros.ts';
+import type { PedidoEnviado } from '../protocolo/tempo-real.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarPainel } from './painel.ts';
 import { mostrarChamada } from './recebida.ts';
@@ -14,11 +15,18 @@ interface OpcoesDaLigacao {
   abrirDmCom: (usuarioId: string) => Promise<string | null>;
 }
 
+/** Quanto toca do outro lado. */
+const TOCA_MS = 30_000;
+
 /** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
 export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }: OpcoesDaLigacao) {
   const { pagina, ligacao, casca, aviso, avatar, tentar } = nucleo;
   const { estado } = pagina;
   let tocando: { salaId: string; fechar: () => void } | null = null;
+  /** A chamada que toca do outro lado desde este instante. */
+  let chamando: { salaId: string; desde: number } | null = null;
+  /** O que se respondeu sem conexão: quem liga ainda espera. */
+  let recusa: PedidoEnviado<'dm:recusar'> | null = null;
 
   function canal(): Canal | null {
     const { detalhe } = estado;
@@ -29,8 +37,10 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     return qual !== null && qual.id !== estado.chamada.entrandoEm && (await voz.entrar(qual));
   }
   async function ligar(): Promise<void> {
-    const salaId = pagina.salaAtual() ?? undefined;
-    if (await entrar()) await tentar(ligacao.perguntar('dm:chamar', { salaId }));
+    const salaId = pagina.salaAtual();
+    if (!salaId || !(await entrar())) return;
+    chamando = { salaId, desde: Date.now() };
+    if (!(await tentar(ligacao.perguntar('dm:chamar', { salaId })))) chamando = null;
   }
 
   const botao = el(
@@ -43,6 +53,18 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     botao.hidden = canal() === null || !pagina.podeEscrever();
   });
   ligarPainel(nucleo, { voz, canal, entrar: () => entrar() });
+
+  // Quando a linha de quem liga cai, o outro lado para de tocar: de volta e ainda sozinha, a pessoa chama de novo.
+  let reconectando = false;
+  pagina.observarJa(['chamada'], () => {
+    const { salaId, pessoas, reconectando: agora } = estado.chamada;
+    const voltou = reconectando && !agora;
+    reconectando = agora;
+    if (salaId !== chamando?.salaId || pessoas > 1) chamando = null;
+    else if (voltou && chamando && Date.now() - chamando.desde < TOCA_MS) {
+      ligacao.perguntar('dm:chamar', { salaId: chamando.salaId });
+    }
+  });
 
   function pararDeTocar(): void {
     tocando?.fechar();
@@ -66,10 +88,15 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
       },
       aoRecusar(perdida) {
         tocando = null;
-        ligacao.contar('dm:recusar', { salaId, perdida });
+        if (ligacao.conectada()) ligacao.contar('dm:recusar', { salaId, perdida });
+        else recusa = { salaId, perdida };
       },
     });
     tocando = { salaId, fechar };
+  });
+  ligacao.aoConectar(() => {
+    if (recusa) ligacao.contar('dm:recusar', recusa);
+    recusa = null;
   });
   ligacao.ouvir('dm:chamada-fim', ({ salaId }) => {
     if (salaId === tocando?.salaId) pararDeTocar();

@@ -6,6 +6,7 @@ import { modal } from '../ui/index.ts';
 import { selo } from './selo.ts';
 
 const MEDALHAS = ['🥇', '🥈', '🥉'];
+const PESSOAS_POR_VEZ = 30;
 
 /** Quem mais passou tempo em voz numa sala, na ordem em que o servidor os pôs. */
 export async function abrirRankingDaSala({ pedir, tentar, avatar, pagina }: Nucleo, salaId: string): Promise<void> {
@@ -31,14 +32,26 @@ export async function abrirRankingDaSala({ pedir, tentar, avatar, pagina }: Nucl
       el('span', {}, selo(xp), `${numero(xp)} XP`),
     );
   };
-  const linhas = resposta.ranking.map(linha);
+  const { ranking } = resposta;
+  const lista = el('div', { role: 'list' });
+  /** Uma sala tem até 500 pessoas, cada uma com a sua borda animada: as de baixo vêm quando se chega perto. */
+  function porMais(): void {
+    const desde = lista.childElementCount;
+    const novas = ranking.slice(desde, desde + PESSOAS_POR_VEZ);
+    lista.append(...novas.map((pessoa, lugar) => linha(pessoa, desde + lugar)));
+    fim.disconnect();
+    if (lista.lastElementChild && lista.childElementCount < ranking.length) fim.observe(lista.lastElementChild);
+  }
+  const fim = new IntersectionObserver((vistos) => {
+    if (vistos.some(({ isIntersecting }) => isIntersecting)) porMais();
+  });
+  porMais();
   modal({
     titulo: `🏆 Ranking de ${nome}`,
     sub: 'Quem mais passou tempo em call nesta sala.',
     conteudo:
-      linhas.length > 0
-        ? el('div', { role: 'list' }, ...linhas)
-        : el('p', { class: 'dica' }, 'Ninguém pontuou ainda. Entrem juntos num canal de voz!'),
+      ranking.length > 0 ? lista : el('p', { class: 'dica' }, 'Ninguém pontuou ainda. Entrem juntos num canal de voz!'),
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
+    aoFechar: () => fim.disconnect(),
   });
 }

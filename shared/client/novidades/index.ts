@@ -29,9 +29,15 @@ export function ligarNovidades(nucleo: Nucleo) {
   pintar();
   nucleo.casca.acoesDoTopo.append(botao);
 
+  /** Desde o clique, que na primeira vez ainda espera pelo código. */
+  let aberto = false;
   async function abrir(): Promise<void> {
+    if (aberto) return;
+    aberto = true;
     const modulo = await nucleo.tentar(import('./painel.ts'));
+    if (!modulo) aberto = false;
     await modulo?.abrirPainel(nucleo, NOVIDADES, () => {
+      aberto = false;
       gravarTextoLocal(CHAVE_VISTA, NOVIDADES[0]?.id ?? null);
       pintar();
     });

@@ -81,9 +81,11 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   }
 
   // Quem toca no que já está aberto quer voltar a ele.
-  colunas.lateral.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
-  });
+  for (const parte of [colunas.lateral, acoesDoTopo]) {
+    parte.addEventListener('click', ({ target }) => {
+      if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
+    });
+  }
   // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela tem o foco, e fecha antes.
   document.addEventListener('keydown', (evento) => {
     const { key, target } = evento;

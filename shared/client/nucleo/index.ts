@@ -27,6 +27,7 @@ import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
 import { segurarCliqueDuplo } from '../ui/index.ts';
 import { ligarVoz } from '../voz/index.ts';
+import { trazerDeAntemao } from './de-antemao.ts';
 import { insistir } from './insistir.ts';
 import { criarNucleo } from './nucleo.ts';
 import type { Plataforma } from './plataforma.ts';
@@ -114,7 +115,6 @@ export function ligarPagina(plataforma: Plataforma): void {
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
     const vestidos = recompensas.carregar(loja);
     await salas;
-    comunidade.iniciar();
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const post = plataforma.pedidoInicial('post') ?? '';
@@ -122,6 +122,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
     else await novidades.abrirSeNova();
     notificacoes.iniciar();
+    trazerDeAntemao();
 
     // Um por cima do outro, nesta ordem.
     await vestidos;

@@ -1,9 +1,10 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { confirmar } from '../ui/index.ts';
 import type { Nucleo } from './nucleo.ts';
 
 /** A linha que diz se a página fala com o servidor, e o recado de que há uma versão mais nova dele. */
-export function ligarSituacao({ casca, ligacao }: Nucleo): void {
+export function ligarSituacao({ casca, ligacao, pagina }: Nucleo): void {
   const linha = el('span', { class: 'conexao', id: 'conexao', role: 'status' }, 'conectando');
   casca.topo.firstElementChild?.after(linha);
   ligacao.aoMudar((situacao) => {
@@ -11,13 +12,27 @@ export function ligarSituacao({ casca, ligacao }: Nucleo): void {
     linha.dataset.situacao = situacao;
   });
 
+  /** O que a pessoa perde por recarregar agora; nada quando ela não está em nada. */
+  function oQueSePerde(): string | null {
+    if (pagina.estado.minhaTransmissao) return 'Você está transmitindo: atualizar encerra a transmissão.';
+    if (pagina.estado.chamada.canalId) return 'Você está numa chamada: atualizar tira você dela por um instante.';
+    return null;
+  }
+  async function atualizar(): Promise<void> {
+    const texto = oQueSePerde();
+    if (texto && !(await confirmar({ titulo: 'Atualizar agora?', texto, botao: 'Atualizar' }))) return;
+    // Já se perguntou: o navegador não pergunta de novo.
+    pagina.mudar({ minhaTransmissao: null });
+    location.reload();
+  }
+
   function avisarVersao(versao: string): void {
     const recado = el(
       'div',
       { class: 'torrada-versao', role: 'status' },
       el('b', {}, `Nova versão do Quorbel${versao && ` (${versao})`}`),
       el('p', {}, 'Atualize quando quiser — esta continua funcionando.'),
-      el('button', { type: 'button', class: 'btn btn-primario', onclick: () => location.reload() }, 'Atualizar'),
+      el('button', { type: 'button', class: 'btn btn-primario', onclick: atualizar }, 'Atualizar'),
       el(
         'button',
         {

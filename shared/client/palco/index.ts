@@ -6,13 +6,14 @@ import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
 import { criarSelos } from '../transmissao/selos.ts';
+import { CAMADAS } from '../ui/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { criarDivisor } from './altura.ts';
 import { criarFaixa } from './faixa.ts';
 import { criarMinhaTela } from './minha.ts';
 
 /** O que está aberto por cima do palco, e fecha antes dele. */
-const POR_CIMA = '.modal-fundo, .aj-fundo, .visor, .menu-contexto, [data-popover], .chamada-recebida';
+const POR_CIMA = `${CAMADAS}, .aj-fundo, .chamada-recebida`;
 
 interface Vizinhos {
   voz: VozDaPagina;
@@ -30,6 +31,25 @@ function acao(id: string, desenho: string, texto: string, aoClicar: () => void) 
   return { botao, rotulo };
 }
 
+/** Tudo o que está fora deste elemento espera, menos os avisos. Devolve como soltar. */
+function prenderEm(elemento: HTMLElement): () => void {
+  const presos: HTMLElement[] = [];
+  let dentro = elemento;
+  // O que está direto no corpo da página é dos diálogos, que abrem por cima.
+  while (dentro.parentElement && dentro.parentElement !== document.body) {
+    const pai = dentro.parentElement;
+    for (const vizinho of pai.children) {
+      if (vizinho === dentro || !(vizinho instanceof HTMLElement) || vizinho.inert) continue;
+      vizinho.inert = true;
+      presos.push(vizinho);
+    }
+    dentro = pai;
+  }
+  return () => {
+    for (const preso of presos) preso.inert = false;
+  };
+}
+
 /** As transmissões acima da conversa: as que a pessoa vê e a dela. */
 export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   const { pagina, ligacao, casca, aviso } = nucleo;
@@ -37,7 +57,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   const grade = el('div', { class: 'mural', id: 'mural' });
   const titulo = el('span', { id: 'palco-titulo' });
-  const compartilhar = acao('btn-palco-transmitir', ICONES.tela, 'Compartilhar tela', transmissao.abrirSeletorDeTela);
+  const compartilhar = acao(
+    'btn-palco-transmitir',
+    ICONES.tela,
+    'Compartilhar tela',
+    transmissao.tela.abrirSeletorDeTela,
+  );
   const expandir = acao('btn-palco-expandir', ICONES.telaCheia, 'Expandir na janela', alternarExpandido);
   const fecharTodas = acao('btn-fechar-palco', ICONES.fechar, 'Fechar todas', () => mural.fecharTodas());
   const palco = el(
@@ -55,10 +80,11 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
       fecharTodas.botao,
     ),
   );
-  const minha = criarMinhaTela(nucleo, transmissao);
+  const minha = criarMinhaTela(nucleo, transmissao.tela);
   const altura = criarDivisor([grade, minha.video], () => {
     if (palco.classList.contains('aberto')) return grade;
-    return minha.aVista() ? minha.video : null;
+    // Pausada, a prévia guarda o lugar dela.
+    return minha.painel.hidden ? null : minha.video;
   });
   const faixa = criarFaixa(nucleo, assistir);
   casca.cena.append(palco, minha.painel);
@@ -70,6 +96,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     getRtcConfig: voz.obterIce,
     nomeDe: (usuarioId) => estado.detalhe?.membros.find(({ id }) => id === usuarioId)?.usuario ?? 'alguém',
     aviso,
+    porSaida(video) {
+      const { volume } = video;
+      voz.aplicarSaida(video, volume);
+      // O volume de cada janela é só o da régua dela.
+      video.volume = volume;
+    },
     aoSair: sons.saiDaTransmissao,
     onMudou: () => pagina.mudar({ assistindo: new Set(mural.ids()) }),
   });
@@ -83,9 +115,9 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     palco.classList.toggle('aberto', aberto);
     if (!aberto) recolher();
     titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
-    compartilhar.botao.hidden = !transmissao.podeCompartilhar || estado.minhaTransmissao !== null;
+    compartilhar.botao.hidden = !transmissao.tela.podeCompartilhar || estado.minhaTransmissao !== null;
     minha.desenhar();
-    altura.divisor.hidden = !aberto && !minha.aVista();
+    altura.divisor.hidden = !aberto && minha.painel.hidden;
     if (!palco.classList.contains('expandido')) altura.aplicar();
   }
 
@@ -97,10 +129,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
     expandir.botao.classList.toggle('ativo', expandido);
   }
+  let soltar = () => {};
   /** Verdadeiro quando o palco ocupava a janela inteira. */
   function recolher(): boolean {
     if (!palco.classList.contains('expandido')) return false;
     palco.classList.remove('expandido');
+    soltar();
     altura.aplicar();
     pintarExpandir();
     return true;
@@ -108,6 +142,8 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   function alternarExpandido(): void {
     if (recolher()) return;
     palco.classList.add('expandido');
+    // Atrás dele o teclado se perderia.
+    soltar = prenderEm(palco);
     altura.soltar();
     pintarExpandir();
   }
@@ -130,6 +166,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     else if (!resposta.jaAberta) sons.entreiParaAssistir();
   }
 
+  voz.aoMudarAjustes(mural.acertarSaida);
   const selos = criarSelos(pagina, assistir);
   voz.selos.push(selos.aoVivo, selos.camera);
 
@@ -176,7 +213,6 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   pagina.observar(['detalhe'], mural.atualizarRotulos);
 
   return {
-    assistir,
     /** Assiste pelo id a uma transmissão da sala aberta. */
     async abrirTransmissao(streamId: string): Promise<void> {
       const escolhida = estado.transmissoes.find(({ id }) => id === streamId);

@@ -1,8 +1,8 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { ligarBotaoQualidade, ligarPrevia } from '../transmissao/previa.ts';
+import type { TelaDaPagina } from '../transmissao/tela.ts';
 import { ligarControlesFlutuantes } from '../ui/index.ts';
 
 function contar(espectadores: number): string {
@@ -11,7 +11,7 @@ function contar(espectadores: number): string {
 }
 
 /** A tela que esta pessoa transmite, com quantos a veem e os seus controles. */
-export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: TransmissaoDaPagina) {
+export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
   const { estado } = pagina;
   const video = el('video', { id: 'preview', autoplay: true, playsinline: true });
   video.muted = true;
@@ -39,17 +39,17 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: Transmiss
       inteira,
       el(
         'button',
-        { type: 'button', class: 'btn btn-perigo', id: 'btn-parar', onclick: () => transmissao.parar() },
+        { type: 'button', class: 'btn btn-perigo', id: 'btn-parar', onclick: () => tela.parar() },
         'Parar transmissão',
       ),
     ),
   );
   ligarControlesFlutuantes(painel);
   const qualidade = ligarBotaoQualidade(botaoQualidade, {
-    ajustes: () => transmissao.ajustes,
-    aoTrocar: transmissao.mudarQualidade,
+    ajustes: () => tela.ajustes,
+    aoTrocar: tela.mudarQualidade,
   });
-  const previa = ligarPrevia({ video, botao: botaoPrevia, palco: painel, stream: transmissao.captura });
+  const previa = ligarPrevia({ video, botao: botaoPrevia, stream: tela.captura });
 
   async function alternarTelaCheia(): Promise<void> {
     try {
@@ -87,7 +87,5 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, transmissao: Transmiss
       qualidade.pintar();
       previa.aplicar();
     },
-    /** O vídeo que se vê agora; nada com a prévia desligada. */
-    aVista: () => !painel.hidden && video.srcObject !== null,
   };
 }

@@ -11,7 +11,7 @@ import { criarEntradas } from './entradas.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
-  const { api, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
   const { adicionarSala } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
@@ -58,19 +58,29 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
   }
-  const criarCanal = async () =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { abrirCanal: conversa.abrirCanal });
+  const criarCanal = async (salaId: string) =>
+    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { salaId, abrirCanal: conversa.abrirCanal });
   const criarCategoria = async (salaId: string) =>
     (await tentar(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
     (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
+  async function mudarBot(salaId: string, jaEsta: boolean): Promise<void> {
+    if (!(await tentar(pedir(jaEsta ? 'DELETE' : 'POST', `/salas/${salaId}/bot-musica`)))) return;
+    aviso(
+      jaEsta
+        ? 'Bot de Música removido da sala.'
+        : 'Bot de Música adicionado! Entre num canal de voz e digite /play <música> no chat.',
+    );
+  }
+
   function abrirMenu(): void {
     const detalhe = salaAberta();
     if (!detalhe) return;
     const { sala, membros } = detalhe;
-    const { configurar: podeConfigurar, posso, souDono, souEu } = direitosNa(detalhe, pagina.euId());
+    const { configurar: podeConfigurar, editarSala, posso, souDono, souEu } = direitosNa(detalhe, pagina.euId());
     const eu = membros.find(souEu);
+    const temBot = membros.some(({ bot }) => bot);
     menu.abrir(
       [
         [
@@ -85,11 +95,20 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             icone: ICONES.engrenagem,
             aoClicar: () => configurar(sala.id),
           },
-          posso('gerenciar_canais') && { texto: 'Criar canal', icone: ICONES.canal, aoClicar: criarCanal },
+          posso('gerenciar_canais') && {
+            texto: 'Criar canal',
+            icone: ICONES.canal,
+            aoClicar: () => criarCanal(sala.id),
+          },
           posso('gerenciar_canais') && {
             texto: 'Criar categoria',
             icone: ICONES.pasta,
             aoClicar: () => criarCategoria(sala.id),
+          },
+          editarSala && {
+            texto: temBot ? 'Remover Bot de Música' : 'Adicionar Bot de Música',
+            icone: ICONES.sons,
+            aoClicar: () => mudarBot(sala.id, temBot),
           },
         ],
         [

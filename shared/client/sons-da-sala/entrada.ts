@@ -9,10 +9,11 @@ import { ganhoDe, lerVolume } from './volume.ts';
 const DURACAO_MAX_S = 5;
 
 /** O som que toca para o canal quando um doador entra na voz: ouvir, trocar, remover. */
-export function abrirSomDeEntrada({ plataforma, pagina, pedir, tentar, aviso }: Nucleo): void {
+export function abrirSomDeEntrada({ plataforma, pagina, pedir, tentar, aviso }: Nucleo, doar: () => void): void {
   const { estado } = pagina;
   if (!estado.eu?.doou) {
     aviso('O som de entrada é exclusivo para doadores. Apoie o Quorbel para liberar.');
+    doar();
     return;
   }
   let previa: HTMLAudioElement | null = null;

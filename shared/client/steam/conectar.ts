@@ -5,13 +5,14 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
 import { seloSteam } from '../selos.ts';
 import { modal } from '../ui/index.ts';
-import { linkDeFora } from './pecas.ts';
+import { linkDeFora, trazerEstilo } from './pecas.ts';
 import { abrirPerfilDaSteam } from './perfil.ts';
 
 const LINK_MAX = 200;
 
 /** Ligar a própria conta da Steam, e decidir o que aparece dela. */
-export function abrirConexaoComSteam(nucleo: Nucleo): void {
+export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
+  await trazerEstilo();
   const { pedir, tentar, aviso, pagina } = nucleo;
   const conteudo = el('div', { class: 'form' });
 

@@ -1,4 +1,9 @@
+import folha from '../../../public/css/steam.css?solto';
 import { el } from '../dom.ts';
+import { carregarFolha } from '../folha-solta.ts';
+
+/** Estas telas pouco se abrem, e trazem a sua folha. Sem ela o texto ainda se lê. */
+export const trazerEstilo = () => carregarFolha(new URL(folha, import.meta.url).href).catch(() => {});
 
 /** Uma imagem da Steam. Se ela não vier, o lugar fica, vazio. */
 export function arte(endereco: string | null, classe: string): HTMLElement {

@@ -6,7 +6,7 @@ import type { InsigniaSteam, PerfilSteam } from '../protocolo/registros.ts';
 import { modal } from '../ui/index.ts';
 import { dia, horas, pais } from './formatos.ts';
 import { listaDeJogos } from './jogos.ts';
-import { arte, juntar, linkDeFora } from './pecas.ts';
+import { arte, juntar, linkDeFora, trazerEstilo } from './pecas.ts';
 
 const dica = (texto: string) => el('p', { class: 'dica' }, texto);
 
@@ -119,6 +119,7 @@ export async function abrirPerfilDaSteam(
   nucleo: Nucleo,
   { id, usuario }: { id: string; usuario: string },
 ): Promise<void> {
+  await trazerEstilo();
   const conteudo = el('div', { class: 'steam' }, dica('Carregando o perfil da Steam…'));
   modal({
     titulo: `🎮 Steam de ${usuario}`,

@@ -28,6 +28,8 @@ interface OpcoesDaCamera {
   ligacao: Ligacao;
   getRtcConfig: ObterIce;
   aviso: Aviso;
+  /** Pergunta qual câmera; nada quando a pessoa desiste. */
+  escolher: (textoBotao?: string) => Promise<string | null>;
   /** A câmera ligou, ou outra entrou no lugar dela; nada quando desligou. */
   aoMudar: (transmissao: Transmissao | null, captura: MediaStream | null) => void;
 }
@@ -35,7 +37,7 @@ interface OpcoesDaCamera {
 type Ligada = Resultado<{ transmissao: Transmissao }> | { ok: false; cancelado: true };
 
 /** A câmera desta pessoa: para o servidor ela é mais uma transmissão, que o canal de voz inteiro abre sozinho. */
-export function createCamera({ ligacao, getRtcConfig, aviso, aoMudar }: OpcoesDaCamera) {
+export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }: OpcoesDaCamera) {
   let ligando = false;
   const noAr = criarNoAr({
     ligacao,
@@ -43,11 +45,6 @@ export function createCamera({ ligacao, getRtcConfig, aviso, aoMudar }: OpcoesDa
     getSettings: () => AJUSTES,
     aoPerder: () => aoMudar(null, null),
   });
-
-  async function escolher(textoBotao?: string): Promise<string | null> {
-    const { escolherCamera } = await import('./escolher-camera.ts');
-    return escolherCamera(aviso, textoBotao);
-  }
 
   /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */
   async function decidir(perguntar: boolean): Promise<string | null> {
@@ -84,8 +81,8 @@ export function createCamera({ ligacao, getRtcConfig, aviso, aoMudar }: OpcoesDa
     if (!silencioso) aviso('Câmera desligada.');
   }
 
-  async function ligar({ salaId, titulo, escolher = false }: { salaId: string; titulo: string; escolher?: boolean }) {
-    const id = await decidir(escolher);
+  async function ligar({ salaId, titulo, perguntar = false }: { salaId: string; titulo: string; perguntar?: boolean }) {
+    const id = await decidir(perguntar);
     if (id === null) return { ok: false, cancelado: true } as const;
     let captura: MediaStream;
     try {

@@ -19,6 +19,8 @@ interface OpcoesDoMural {
   getRtcConfig: ObterIce;
   nomeDe: (usuarioId: string) => string;
   aviso: Aviso;
+  /** Manda o som para o aparelho da chamada. */
+  porSaida: (video: HTMLVideoElement) => void;
   /** Uma janela entrou ou saiu. */
   onMudou: () => void;
   /** A pessoa deixou de assistir a uma transmissão. */
@@ -37,7 +39,16 @@ function volumeInicial(): number {
 }
 
 /** As transmissões que a pessoa vê, lado a lado, cada uma com a sua conexão e os seus controles. */
-export function createMural({ ligacao, gradeEl, getRtcConfig, nomeDe, aviso, onMudou, aoSair }: OpcoesDoMural) {
+export function createMural({
+  ligacao,
+  gradeEl,
+  getRtcConfig,
+  nomeDe,
+  aviso,
+  porSaida,
+  onMudou,
+  aoSair,
+}: OpcoesDoMural) {
   const janelas = new Map<string, Aberta>();
   /** As que a pessoa fechou, e as câmeras que não abriram: sozinhas, elas não voltam. */
   const dispensadas = new Set<string>();
@@ -67,6 +78,7 @@ export function createMural({ ligacao, gradeEl, getRtcConfig, nomeDe, aviso, onM
         fechar(id);
       },
     });
+    porSaida(janela.video);
     gradeEl.append(janela.raiz);
     return janela;
   }
@@ -160,6 +172,10 @@ export function createMural({ ligacao, gradeEl, getRtcConfig, nomeDe, aviso, onM
           if (!ok) dispensadas.add(id);
         });
       }
+    },
+    /** A pessoa trocou de aparelho de som. */
+    acertarSaida(): void {
+      for (const { janela } of janelas.values()) porSaida(janela.video);
     },
     /** Os nomes podem chegar depois das janelas. */
     atualizarRotulos(): void {

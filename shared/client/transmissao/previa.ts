@@ -73,7 +73,6 @@ export function ligarBotaoQualidade(botao: HTMLButtonElement, { ajustes, aoTroca
 interface OpcoesDaPrevia {
   video: HTMLVideoElement;
   botao: HTMLButtonElement;
-  palco: HTMLElement;
   stream: () => MediaStream | null;
 }
 
@@ -81,13 +80,14 @@ interface OpcoesDaPrevia {
  * A própria tela, como os outros a veem, pelo menor custo: uma cópia de poucos quadros, e só com a página à frente.
  * Nada daqui muda o que os outros recebem.
  */
-export function ligarPrevia({ video, botao, palco, stream }: OpcoesDaPrevia): { aplicar: () => void } {
+export function ligarPrevia({ video, botao, stream }: OpcoesDaPrevia): { aplicar: () => void } {
   let ligada = lerTextoLocal(CHAVE_PREVIA) !== '0';
   let copia: { trilha: MediaStreamTrack; de: MediaStreamTrack } | null = null;
   const titulo = el('b');
   const explicacao = el('span');
   const recado = el('div', { class: 'tx-previa-aviso', hidden: true }, titulo, explicacao);
-  palco.append(recado);
+  // Embaixo dos controles, que continuam à mão.
+  video.after(recado);
 
   function soltar(): void {
     if (!copia) return;

@@ -20,10 +20,11 @@ export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: T
         ? `Câmera de ${usuario} — clique para ver`
         : `${usuario} está transmitindo — clique para assistir`;
       const dica = souEu ? minha : dela;
-      const abrir = (evento: Event) => {
+      const abrir = (evento: MouseEvent) => {
         // A linha abre o volume da pessoa.
         evento.stopPropagation();
-        assistir(transmissao);
+        // O segundo clique de um duplo destacaria a janela que o primeiro abriu.
+        if (evento.detail < 2) assistir(transmissao);
       };
       return el(
         souEu ? 'span' : 'button',

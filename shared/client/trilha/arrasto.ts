@@ -54,6 +54,16 @@ export function criarArrasto({ lista, rolagem, aoComecar, aoMudar }: OpcoesDoArr
   let arrasto: Arrasto | null = null;
   let engolirClique = false;
 
+  /** O navegador ainda manda um clique com o soltar de um arrasto, mesmo desfeito: ele não é para abrir a sala. */
+  function engolirOClique(): void {
+    engolirClique = true;
+    const depois = () =>
+      setTimeout(() => {
+        engolirClique = false;
+      });
+    window.addEventListener('pointerup', depois, { once: true });
+  }
+
   function comecar(a: Arrasto): void {
     a.bolhas = [...lista.querySelectorAll<HTMLElement>(':scope > [data-sala-id]')];
     a.origem = a.destino = a.bolhas.indexOf(a.bolha);
@@ -122,11 +132,7 @@ export function criarArrasto({ lista, rolagem, aoComecar, aoMudar }: OpcoesDoArr
       arrasto = null;
       return;
     }
-    // O navegador ainda manda o clique deste soltar: ele não é para abrir a sala.
-    engolirClique = true;
-    setTimeout(() => {
-      engolirClique = false;
-    });
+    engolirOClique();
     a.situacao = 'pousando';
     a.bolha.classList.replace('voando', 'pousando');
     deslocar(a.bolha, 0, (a.destino - a.origem) * a.passo);
@@ -138,6 +144,7 @@ export function criarArrasto({ lista, rolagem, aoComecar, aoMudar }: OpcoesDoArr
     const a = arrasto;
     arrasto = null;
     if (!a || a.situacao === 'apertada') return;
+    if (a.situacao === 'voando') engolirOClique();
     clearTimeout(a.pouso);
     cancelAnimationFrame(a.quadro);
     document.body.classList.remove('arrastando-bolha');
@@ -155,16 +162,22 @@ export function criarArrasto({ lista, rolagem, aoComecar, aoMudar }: OpcoesDoArr
     lista.classList.remove('sem-transicao');
   }
 
-  document.addEventListener('keydown', (evento) => {
-    if (evento.key !== 'Escape' || arrasto?.situacao !== 'voando') return;
-    evento.stopPropagation();
-    concluir(false);
-  });
+  document.addEventListener(
+    'keydown',
+    (evento) => {
+      if (evento.key !== 'Escape' || arrasto?.situacao !== 'voando') return;
+      // Este Esc é só do arrasto: outro ouvinte levaria a pessoa ao Início.
+      evento.stopImmediatePropagation();
+      concluir(false);
+    },
+    true,
+  );
 
   return {
     /** Com o dedo não se arrasta: ele rola a coluna. */
     preparar(bolha: HTMLElement): void {
       bolha.addEventListener('pointerdown', ({ button, pointerType, pointerId, clientX: x, clientY: y }) => {
+        engolirClique = false;
         if (arrasto || button !== 0 || pointerType === 'touch') return;
         arrasto = {
           bolha,

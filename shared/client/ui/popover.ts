@@ -58,6 +58,12 @@ export function criarPopover(): Popover {
     if (devolverFoco && ancora instanceof HTMLElement) ancora.focus({ preventScroll: true });
   }
 
+  function reposicionar(): void {
+    if (atual?.ancora.isConnected) posicionarAncorado(atual.elemento, atual.ancora, atual.onde);
+  }
+  // Um telefone que gira, ou o teclado dele que sobe, deixaria a caixa fora da tela.
+  window.addEventListener('resize', reposicionar);
+
   return {
     abrir(elemento, ancora, onde) {
       fechar();
@@ -68,9 +74,7 @@ export function criarPopover(): Popover {
       return elemento;
     },
     fechar,
-    reposicionar() {
-      if (atual?.ancora.isConnected) posicionarAncorado(atual.elemento, atual.ancora, atual.onde);
-    },
+    reposicionar,
     aberto: () => atual?.elemento ?? null,
   };
 }

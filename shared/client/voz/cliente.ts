@@ -15,6 +15,8 @@ import type { Preferencias } from './preferencias.ts';
 const EU = 'eu';
 /** Quem não responde nisto está numa conexão morta, que de outro jeito ainda pareceria viva por 40 s. */
 const RESPOSTA_MAX_MS = 3000;
+/** De tanto em tanto se olha: numa página que travou, o relógio toca antes de ela ler a resposta que já chegou. */
+const OLHAR_MS = 500;
 
 export type Encerramento = Anuncios['voz:fim']['motivo'];
 type Entrada = { ok: true; semMicrofone?: string } | { ok: false; erro?: string };
@@ -226,15 +228,16 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   async function conferirLinha(): Promise<void> {
     if (conferindo || !ligacao.conectada()) return;
     conferindo = true;
-    let prazo: ReturnType<typeof setTimeout> | undefined;
-    const passou = new Promise<'passou'>((pronto) => {
-      prazo = setTimeout(pronto, RESPOSTA_MAX_MS, 'passou');
-    });
+    let respondeu = false;
     // Entrar em sala nenhuma não muda nada, e tem resposta.
-    const fim = await Promise.race([ligacao.perguntar('sala:entrar', {}), passou]);
-    clearTimeout(prazo);
+    ligacao.perguntar('sala:entrar', {}, () => {
+      respondeu = true;
+    });
+    for (let passou = 0; passou < RESPOSTA_MAX_MS && !respondeu; passou += OLHAR_MS) {
+      await new Promise((pronto) => setTimeout(pronto, OLHAR_MS));
+    }
     conferindo = false;
-    if (fim === 'passou' && ligacao.conectada()) ligacao.religar();
+    if (!respondeu && ligacao.conectada()) ligacao.religar();
   }
 
   async function ligarMicrofone(): Promise<boolean> {

@@ -97,11 +97,13 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
   });
 
+  const aoMudarAjustes: (() => void)[] = [];
   async function abrirAjustes(): Promise<void> {
     const modulo = await tentar(import('../microfone/painel.ts'));
     modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
       ajustes = salvar(novos);
       voz.aplicarAjustes();
+      for (const fazer of aoMudarAjustes) fazer();
     });
   }
   const dicaDosAjustes = 'Voz e áudio';
@@ -119,6 +121,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     acrescentarBotoes: barra.acrescentar,
     /** Põe um som na saída da voz, no volume dela vezes o dele. */
     aplicarSaida: (som: HTMLMediaElement, volume: number) => aplicarSaida(som, ajustes, volume),
+    aoMudarAjustes: (fazer: () => void) => aoMudarAjustes.push(fazer),
     /** Quem toca um som no canal se acende como quem fala. */
     acender(conexoes: ReadonlySet<string>): void {
       soam = conexoes;

@@ -7,7 +7,7 @@ import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 /** O que outro recurso mostra na linha de alguém. */
-export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => Node | null;
+export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => HTMLElement | null;
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;
@@ -118,7 +118,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     desenhar,
     /** A lista de um canal, para entrar embaixo dele. */
     de(canalId: string): HTMLElement {
-      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista' });
+      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista', 'data-canal-de-voz': canalId });
       listas.set(canalId, lista);
       desenharLista(canalId, lista);
       return lista;

@@ -1,0 +1,151 @@
+import { chromium, type Page } from '@playwright/test';
+import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
+import { subirServidor } from '../../testes/servidor.ts';
+import { medir } from './quadro.ts';
+
+const ESPECTADORES = 5;
+const LINHAS = 1080;
+const SEGUNDOS = 4;
+
+const servidor = await subirServidor({ CADASTRO_BURST: '1000' });
+const navegador = await chromium.launch({
+  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
+  args: [
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    '--autoplay-policy=no-user-gesture-required',
+  ],
+});
+
+/** No lugar da tela, uma imagem que anda, já pronta em quadros: quase todo o custo é de quem a codifica. */
+function porImagem(altura: number): void {
+  const QUADROS = 12;
+  const largura = Math.round((altura * 16) / 9);
+  const passo = largura + 8 * QUADROS;
+  const fundo = Uint8Array.from({ length: passo * altura }, (_, i) => {
+    const [x, y] = [i % passo, Math.floor(i / passo)];
+    return 20 + (((x >> 5) * 37 + (y >> 5) * 91) % 200) + Math.random() * 15;
+  });
+  const quadros = Array.from({ length: QUADROS }, (_, quadro) => {
+    const dados = new Uint8Array((largura * altura * 3) / 2).fill(128);
+    for (let y = 0; y < altura; y++) {
+      const inicio = y * passo + quadro * 8;
+      dados.set(fundo.subarray(inicio, inicio + largura), y * largura);
+    }
+    return dados;
+  });
+  const imagem = { feitos: 0 };
+  Object.assign(window, { imagem });
+  navigator.mediaDevices.getDisplayMedia = async () => {
+    const trilha = new (Reflect.get(window, 'MediaStreamTrackGenerator'))({ kind: 'video' });
+    const escritor = trilha.writable.getWriter();
+    const comeco = performance.now();
+    const relogio = setInterval(() => {
+      if (trilha.readyState === 'ended') return clearInterval(relogio);
+      const devidos = Math.floor(((performance.now() - comeco) * 60) / 1000);
+      if (devidos <= imagem.feitos) return;
+      imagem.feitos = devidos;
+      const ida = devidos % (2 * QUADROS - 2);
+      const dados = quadros[ida < QUADROS ? ida : 2 * QUADROS - 2 - ida] as Uint8Array<ArrayBuffer>;
+      const timestamp = Math.round((devidos * 1e6) / 60);
+      const quadro = new VideoFrame(dados, { format: 'I420', codedWidth: largura, codedHeight: altura, timestamp });
+      escritor.write(quadro).catch(() => {});
+    }, 2);
+    return new MediaStream([trilha]);
+  };
+}
+
+const assistir = (page: Page) => page.locator('.selo-live').click();
+const video = (page: Page) => page.locator('.mural-item video');
+const parar = async (page: Page) => {
+  await page.locator('#btn-fechar-palco').click();
+  await video(page).waitFor({ state: 'detached' });
+};
+/** Em quantos milissegundos, depois do clique, a imagem tem pelo menos estas linhas. */
+async function ateTer(page: Page, linhas: number): Promise<number> {
+  const comeco = performance.now();
+  await assistir(page);
+  await page.waitForFunction(
+    (linhas) => (document.querySelector<HTMLVideoElement>('.mural-item video')?.videoHeight ?? 0) >= linhas,
+    linhas,
+    { polling: 10, timeout: 60_000 },
+  );
+  return performance.now() - comeco;
+}
+
+try {
+  const nomes = ['Dona', ...Array.from({ length: ESPECTADORES }, (_, i) => `Plateia${String.fromCharCode(65 + i)}`)];
+  const pessoas: Page[] = [];
+  for (const nome of nomes) pessoas.push(await abrirPessoa(navegador, servidor.url, nome, '/version'));
+  const [dona, ...plateia] = pessoas as [Page, ...Page[]];
+  const [primeira] = plateia as [Page];
+  const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Cinema' });
+  const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
+  for (const outra of plateia) await pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`);
+  await dona.addInitScript(porImagem, LINHAS);
+  await dona.evaluate(() => {
+    localStorage.setItem('quorbel.encoder.v1', JSON.stringify({ outputHeight: 1080, maxFramerate: 60 }));
+  });
+  for (const pessoa of pessoas) {
+    // Cada pessoa tem a máquina dela; aqui são seis numa só, e as vozes delas tomariam o lugar da imagem.
+    await pessoa.addInitScript(() => {
+      navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotFoundError'));
+    });
+    await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
+    await pessoa
+      .getByRole('navigation', { name: 'Canais' })
+      .getByRole('button', { name: 'Geral', exact: true })
+      .click();
+  }
+  await dona.locator('#btn-transmitir-voz').click();
+  await dona.getByRole('button', { name: 'Transmitir ao vivo' }).click();
+
+  await medir({
+    nome: 'do clique em AO VIVO à primeira imagem',
+    teto: 1000,
+    unidade: ' ms',
+    async rodada() {
+      const passou = await ateTer(primeira, 1);
+      await parar(primeira);
+      return passou;
+    },
+  });
+  await medir({
+    nome: `do clique em AO VIVO às ${LINHAS} linhas`,
+    teto: 2000,
+    unidade: ' ms',
+    async rodada() {
+      const passou = await ateTer(primeira, LINHAS);
+      await parar(primeira);
+      return passou;
+    },
+  });
+
+  for (const pessoa of plateia) await assistir(pessoa);
+  await dona.waitForTimeout(9000);
+  const contar = async () => ({
+    feitos: await dona.evaluate<number>('imagem.feitos'),
+    vistos: await Promise.all(
+      plateia.map((page) =>
+        video(page).evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
+      ),
+    ),
+  });
+  await medir({
+    nome: `quadros perdidos de ${LINHAS}p60 para ${ESPECTADORES}, no pior deles`,
+    teto: 5,
+    unidade: ' %',
+    async rodada() {
+      const antes = await contar();
+      await dona.waitForTimeout(SEGUNDOS * 1000);
+      const depois = await contar();
+      const feitos = depois.feitos - antes.feitos;
+      return 100 * (1 - Math.min(...depois.vistos.map((total, i) => total - (antes.vistos[i] ?? 0))) / feitos);
+    },
+  });
+  const linhas = plateia.map((page) => video(page).evaluate((video: HTMLVideoElement) => video.videoHeight));
+  console.log(`  linhas vistas: ${(await Promise.all(linhas)).join(', ')}`);
+} finally {
+  await navegador.close();
+  await servidor.parar();
+}

@@ -1,0 +1,62 @@
+import { expect, type Page, test } from '@playwright/test';
+import { pedirComo } from './pessoas.ts';
+import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { abrirTurma, entrarNaVoz } from './voz.ts';
+
+test.describe.configure({ timeout: 180_000 });
+
+let servidor: ServidorDeTeste;
+test.beforeAll(async () => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100' });
+});
+test.afterAll(() => servidor.parar());
+
+const canal = (page: Page, nome: string) =>
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: nome, exact: true });
+const linhaDe = (page: Page, nome: string) => page.locator('.voz-pessoa', { hasText: nome });
+
+/** Segura a linha de alguém em cima de um canal, sem soltar. */
+async function segurar(page: Page, nome: string, em: string): Promise<void> {
+  await linhaDe(page, nome).hover();
+  await page.mouse.down();
+  await canal(page, em).hover();
+  await canal(page, em).hover({ position: { x: 40, y: 10 } });
+}
+
+test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um leva a si mesmo', async ({
+  browser,
+}) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
+  await entrarNaVoz(ana, bia);
+  const naBarra = (nome: string) => expect(bia.getByRole('region', { name: 'Chamada' })).toContainText(nome);
+
+  // As linhas se refazem enquanto a Bia está no ar, e ela chega assim mesmo.
+  await segurar(ana, 'Bia', 'Biblioteca');
+  await expect(canal(ana, 'Biblioteca')).toHaveClass(/solta-aqui/);
+  await bia.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Microfone' }).click();
+  await expect(linhaDe(ana, 'Bia').getByLabel('microfone desligado')).toBeVisible();
+  await ana.mouse.up();
+  await expect(bia.getByText('Ana te moveu para 🔊 Biblioteca.')).toBeVisible();
+  await naBarra('Biblioteca');
+  await expect(ana.locator('.solta-aqui, .arrastando')).toHaveCount(0);
+
+  // A Bia não pega a Ana, mas volta sozinha.
+  await segurar(bia, 'Ana', 'Biblioteca');
+  await expect(bia.locator('.solta-aqui')).toHaveCount(0);
+  await bia.mouse.up();
+  await segurar(bia, 'Bia', 'Geral');
+  await bia.mouse.up();
+  await naBarra('Geral');
+
+  // Sem o mouse, pelo cartão.
+  await linhaDe(ana, 'Bia').press('Enter');
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
+  await ana.keyboard.press('Enter');
+  await naBarra('Biblioteca');
+  await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
+  await expect(bia.getByText('Você foi desconectado da voz por um moderador da sala.')).toBeVisible();
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+});
