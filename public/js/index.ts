@@ -17,9 +17,10 @@ async function oferecerVolta(): Promise<void> {
   aoSairNoutraAba(() => location.reload());
 }
 
+// Primeiro a conta: uma saída por concluir vai antes de qualquer outro pedido.
+oferecerVolta();
 ligarRolagem();
 ligarTelemetria();
 porId('niveis').replaceChildren(jornada(null));
 porId('placar').replaceChildren(placar((periodo) => quorbelApi.pedir('GET', `/doadores/ranking?periodo=${periodo}`)));
 ligarNumeros(BASE);
-oferecerVolta();
