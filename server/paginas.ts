@@ -51,6 +51,7 @@ export function criarPaginas(config: Configuracao, log: Log) {
   const textos = {
     '{{responsavel}}': responsavel || 'o operador deste servidor',
     '{{contato}}': contatoEmail || 'o contato divulgado pelo operador',
+    '{{endereco}}': config.publicUrl,
     /** Um instalador é publicado com o servidor de pé. */
     get '{{instalador}}'() {
       return haInstalador() ? 'sim' : 'nao';

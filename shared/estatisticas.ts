@@ -1,4 +1,5 @@
 import { ID as BOT } from './bot-musica.ts';
+import type { PicoDoIntervalo, ResumoDeEstatisticas } from './client/protocolo/registros.ts';
 import { type Banco, transacao } from './db/banco.ts';
 
 const MINUTO_MS = 60_000;
@@ -15,23 +16,6 @@ export interface AoVivo {
   online: number;
   emVoz: number;
   transmissoes: number;
-}
-
-type Ponto = [inicio: number, online: number];
-
-export interface ResumoDeEstatisticas extends AoVivo {
-  usuarios: number;
-  contasUltimos30Dias: number;
-  contasPorDia: number[];
-  downloads: number;
-  mensagens24h: number;
-  horasDeCall: number;
-  picoOnline: number;
-  picoOnlineEm: number | null;
-  pico24h: number;
-  ultimas24h: Ponto[];
-  semana: Ponto[];
-  atualizadoEm: number;
 }
 
 interface Opcoes {
@@ -112,7 +96,7 @@ export class Estatisticas {
     });
   }
 
-  serie(desde: number, passo: number): Ponto[] {
+  serie(desde: number, passo: number): PicoDoIntervalo[] {
     // O driver manda todo número como real, e a divisão deixaria de arredondar.
     return this.db
       .prepare<{ inicio: number; online: number }>(

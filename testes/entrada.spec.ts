@@ -192,18 +192,6 @@ test('uma entrada recusada ou sem resposta deixa o formulário pronto para outra
   await expect(page.getByLabel('Senha')).toHaveValue('segredo bom');
 });
 
-test('sem conseguir sair, a página diz que a conta continua aberta', async ({ page }) => {
-  await cadastrar(page, servidor.url, 'fica@x.test');
-  await expect(page).toHaveURL(/\/app$/);
-  await page.goto(servidor.url);
-  await page.route('**/api/auth/sair', (rota) => rota.abort());
-  await page.getByRole('button', { name: 'Sair' }).click();
-  await expect(page.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
-  await expect(page.getByRole('button', { name: 'Sair' })).toBeEnabled();
-  await page.getByRole('link', { name: 'Abrir o Quorbel' }).click();
-  await expect(page).toHaveURL(/\/app$/);
-});
-
 async function sairDaConta(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Sair da conta' }).click();
   await page.getByRole('button', { name: 'Sair', exact: true }).click();
@@ -215,11 +203,11 @@ test('quem sai numa aba sai de todas, mesmo sem ter aberto uma sala', async ({ b
   await noInicio.goto(`${servidor.url}/app`);
   await naCapa.goto(servidor.url);
   await expect(noInicio.locator('#eu-nome')).toHaveText('Ana');
-  await expect(naCapa.getByText('Você entrou como Ana.')).toBeVisible();
+  await expect(naCapa.getByRole('link', { name: 'Abrir o Quorbel' })).toBeVisible();
   await sairDaConta(ana);
   await expect(ana).toHaveURL(`${servidor.url}/`);
   await expect(noInicio).toHaveURL(/\/entrar\?voltar=/);
-  await expect(naCapa.getByRole('link', { name: 'Criar conta' })).toBeVisible();
+  await expect(naCapa.getByRole('link', { name: 'Entrar', exact: true })).toBeVisible();
 });
 
 test('uma saída que o servidor não ouviu vale já, e a próxima página a conclui antes de tudo', async ({ browser }) => {

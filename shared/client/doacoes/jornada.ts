@@ -41,7 +41,9 @@ export function jornada(resumo: ResumoDoDoador | null): HTMLElement {
       el('small', {}, reais(centavos)),
     );
   });
-  const comeco = resumo?.nivel
+  const escada = el('div', { class: 'doacao-degraus' }, ...degraus);
+  if (!resumo) return el('div', { class: 'doacao-jornada cartao' }, escada);
+  const comeco = resumo.nivel
     ? ['Você já doou ', valor(resumo.centavos), ' — nível ', seloDoador(resumo.nivel), '.']
     : [
         'Doe a partir de ',
@@ -50,18 +52,18 @@ export function jornada(resumo: ResumoDoDoador | null): HTMLElement {
         seloDoador(1),
         '. Cada doação soma e sobe o seu nível.',
       ];
-  const caminho = resumo?.proximo
+  const caminho = resumo.proximo
     ? [
         el('div', { class: 'trilho' }, el('i', { style: `width:${porcentagem(resumo)}%` })),
         el('p', {}, 'Doe ', valor(resumo.proximo.faltam), ' para virar ', seloDoador(resumo.proximo.nivel)),
       ]
-    : [resumo && el('p', {}, '🌟 Nível máximo! Agora a disputa é o Top doadores do mês.')];
+    : [el('p', {}, '🌟 Nível máximo! Agora a disputa é o Top doadores do mês.')];
   return el(
     'div',
     { class: 'doacao-jornada cartao' },
-    el('div', { class: 'doacao-degraus' }, ...degraus),
+    escada,
     el('p', {}, ...comeco),
     ...caminho,
-    resumo && lugarNoMes(resumo.mes),
+    lugarNoMes(resumo.mes),
   );
 }

@@ -465,3 +465,26 @@ export interface ProgressoDoEvento {
   /** Os ganhos e ainda não vistos, na ordem em que vieram. */
   premiosNovos: PremioDoEvento[];
 }
+
+/** O começo de um intervalo, e quantas pessoas estiveram online ao mesmo tempo nele. */
+export type PicoDoIntervalo = [inicio: number, online: number];
+
+/** Os números públicos da página inicial: só totais, nunca um nome. */
+export interface ResumoDeEstatisticas {
+  online: number;
+  emVoz: number;
+  transmissoes: number;
+  usuarios: number;
+  contasUltimos30Dias: number;
+  /** A mais antiga primeiro; a última é a de hoje. */
+  contasPorDia: number[];
+  downloads: number;
+  mensagens24h: number;
+  horasDeCall: number;
+  picoOnline: number;
+  picoOnlineEm: number | null;
+  pico24h: number;
+  ultimas24h: PicoDoIntervalo[];
+  semana: PicoDoIntervalo[];
+  atualizadoEm: number;
+}
