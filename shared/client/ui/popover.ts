@@ -23,10 +23,8 @@ export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Ele
     evento.stopPropagation();
     aoSair();
   }
-  const armar = setTimeout(() => {
-    document.addEventListener('click', aoClicar, ouvir);
-    document.addEventListener('keydown', aoTeclar, ouvir);
-  });
+  document.addEventListener('keydown', aoTeclar, ouvir);
+  const armar = setTimeout(() => document.addEventListener('click', aoClicar, ouvir));
   return () => {
     clearTimeout(armar);
     vigia.abort();
