@@ -21,6 +21,9 @@ async function duasPessoas(browser: Browser) {
   await bia.getByRole('button', { name: /^Entrar/ }).click();
   await escrever(ana, 'antes');
   await expect(bia.getByText('antes')).toBeVisible();
+  // O que se lê pode ter vindo antes da conexão, e é com ela que cada teste mexe.
+  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  await bia.waitForTimeout(500);
   return { ana, bia, linha };
 }
 
