@@ -60,7 +60,8 @@ export function ligarColarEArrastar(elemento: HTMLElement, receber: Receber): vo
  */
 export function ligarColarGlobal(receber: Receber, { seVazio }: { seVazio?: () => Promise<File[]> } = {}): void {
   document.addEventListener('paste', async (evento) => {
-    if (evento.defaultPrevented || document.querySelector('.modal-fundo')) return;
+    // O que se cola num diálogo ou nos comentários de uma publicação não é da conversa de baixo.
+    if (evento.defaultPrevented || document.querySelector('.modal-fundo, .comu-folha-fundo')) return;
     const imagens = arquivosColados(evento).filter(ehImagem);
     if (imagens.length > 0) {
       evento.preventDefault();

@@ -75,7 +75,10 @@ export function ligarComunidade(
     pronta?.denunciaram();
   });
   // Antes dela, e durante uma queda, não se ouve nada.
-  ligacao.aoConectar(contar);
+  ligacao.aoConectar(() => {
+    contar();
+    pronta?.voltou();
+  });
 
   const abrirPost = async (id: number) => void (await (await carregar())?.abrirPost(id));
   conversa.reconhecer((texto) => {

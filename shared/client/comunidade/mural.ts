@@ -29,6 +29,8 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
   const lista = el('div', { class: 'publicacoes' });
   const pe = el('div', { class: 'publicacoes-pe' });
   const { form, termos } = criarPublicar(praca, (post) => {
+    // Um recarregar no meio do envio já pode tê-la trazido.
+    if (cartoes.some((cartao) => cartao.post.id === post.id)) return;
     const cartao = criar(post, true);
     cartoes.unshift(cartao);
     lista.prepend(cartao.elemento);

@@ -133,6 +133,10 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     denunciaram(): void {
       if (naAba('moderacao')) secaoDe('moderacao').carregar();
     },
+    /** O que veio durante uma queda não foi anunciado: sem isto, seria dado por lido sem ninguém o ver. */
+    voltou(): void {
+      for (const aba of ['atividade', 'moderacao'] as const) if (naAba(aba)) secaoDe(aba).carregar();
+    },
   };
 }
 

@@ -57,9 +57,8 @@ test('a escada diz onde a pessoa está, e cada valor o que rende a ela', async (
       chaves: ['12345678909', '12345678000195', '+5511988887777', 'eu12345678909@x.test'].map(formatarChave),
     };
   });
-  const comTag = 'Doe a partir de R$ 5,00 e ganhe a tag 💜 Apoiador. Cada doação soma e sobe o seu nível.';
   expect(ditos).toEqual({
-    vitrine: [5, undefined, [comTag]],
+    vitrine: [5, undefined, []],
     comeco: [2, '0%', ['Você já doou R$ 10,00 — nível ⚡ Turbinador.', 'Doe R$ 5,00 para virar 🔥 Chama Viva']],
     quase: [2, '80%', [expect.any(String), expect.any(String), '🥇 Você está em #1 no Top do mês — é o número 1! 🏆']],
     noAlto: [

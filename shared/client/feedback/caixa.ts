@@ -50,9 +50,9 @@ export async function abrirCaixa({ pedir, tentar, aviso, pagina }: Nucleo): Prom
     atual = pedido;
     try {
       const { feedbacks, novos } = await pedido;
+      if (pedido !== atual) return;
       const { eu } = pagina.estado;
       if (eu) pagina.mudar({ eu: { ...eu, feedbacksNovos: novos } });
-      if (pedido !== atual) return;
       if (feedbacks.length > 0) lista.replaceChildren(...feedbacks.map(desenhar));
       else dizer('Nada aqui.');
     } catch (erro) {

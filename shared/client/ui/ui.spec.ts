@@ -207,14 +207,17 @@ test('uma caixa fechada no mesmo instante não deixa vigia para trás', async ({
   await abrir(page);
   await page.evaluate(async () => {
     const ouvir = document.addEventListener;
+    const vigias: [string, AbortSignal | undefined][] = [];
     document.addEventListener = (...pedido: Parameters<typeof ouvir>) => {
-      window.diario.push(pedido[0]);
+      const [tipo, , opcoes] = pedido;
+      vigias.push([tipo, typeof opcoes === 'object' ? opcoes.signal : undefined]);
       ouvir.apply(document, pedido);
     };
     const popover = window.ui.criarPopover();
     popover.abrir(document.createElement('div'), document.body);
     popover.fechar();
     await new Promise((pronto) => setTimeout(pronto, 20));
+    for (const [tipo, sinal] of vigias) if (!sinal?.aborted) window.diario.push(tipo);
   });
   expect(await diario(page)).toEqual([]);
 });
