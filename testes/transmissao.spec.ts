@@ -97,8 +97,7 @@ test('uma versão nova do servidor não interrompe quem transmite nem quem assis
   await expect(bia.locator('#voz-sinal')).not.toHaveClass(/reconectando/, { timeout: 30_000 });
   await expect.poll(() => passou(bia, 'Ana'), { timeout: 30_000 }).toBe(true);
   await seVeNitida(bia, 'Ana');
-  // A conexão com a Bia de antes da troca pode levar uns 45 s para ser dada por perdida, e até lá conta.
-  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible({ timeout: 70_000 });
+  await expect(ana.getByTitle('1 pessoa assistindo')).toBeVisible();
   expect(novo.log()).not.toContain('[warn] sinalização bloqueada');
   await Promise.all([velho.parar(), novo.parar()]);
   rmSync(pasta, { recursive: true });

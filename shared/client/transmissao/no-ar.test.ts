@@ -82,7 +82,7 @@ test('uma captura que acaba antes da resposta não deixa uma transmissão de nin
   responder(ACEITA);
   expect(await comeco).toMatchObject({ ok: false });
   expect(enviados.at(-1)).toEqual(['stream:encerrar', { id: 't1' }]);
-  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b' });
+  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b', usuarioId: 'bia' });
   expect(sessao.addViewer).not.toHaveBeenCalled();
 });
 
@@ -118,7 +118,7 @@ test('depois de uma queda a transmissão volta com a chave dela, e acaba se o se
   expect(noAr.transmissao).not.toBeNull();
   voltar();
   responder({ ok: true, transmissao: { id: 't1' } });
-  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b' });
+  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b', usuarioId: 'bia' });
   expect(sessao.addViewer).toHaveBeenCalledWith('b');
 
   voltar();

@@ -38,6 +38,8 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     onViewerCount,
   });
   const eMinha = (id: string) => id === minha?.transmissao.id;
+  /** Pessoa → a conexão por que ela assiste. */
+  const conexaoDe = new Map<string, string>();
 
   /** Fecha tudo o que esta transmissão abriu, e só depois diz ao servidor. */
   function encerrar({ avisarServidor = true } = {}): Transmissao | null {
@@ -50,8 +52,12 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     return transmissao;
   }
 
-  ligacao.ouvir('stream:espectador-entrou', ({ id, socketEspectador, usuario }) => {
+  ligacao.ouvir('stream:espectador-entrou', ({ id, socketEspectador, usuarioId, usuario }) => {
     if (!eMinha(id)) return;
+    // Uma versão nova do servidor não sabe da conexão de antes, e não diz que ela acabou.
+    const antes = conexaoDe.get(usuarioId);
+    if (antes && antes !== socketEspectador) sessao.removeViewer(antes);
+    conexaoDe.set(usuarioId, socketEspectador);
     sessao.addViewer(socketEspectador);
     // Sem o nome, é alguém que já assistia antes de uma queda.
     if (usuario) aoMovimento?.('entrou');
