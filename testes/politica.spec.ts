@@ -74,7 +74,8 @@ const PROVA = `
     document.body.append(elemento('base', { href: 'http://fora.test/' }));
     document.body.append(elemento('iframe', { src: 'http://fora.test/' }));
     document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.invadida = 1"><style>p { color: red }</style>');
-    await vez();
+    // Numa máquina cheia, o que foi barrado demora a ser dito.
+    for (let n = 0; n < 50 && new Set(barrados).size < 5; n++) await vez();
     return [window.invadida, ...new Set(barrados)].map(String).sort();
   };`;
 

@@ -53,14 +53,18 @@ export function ligarTeclado(chat: HTMLElement): void {
     ir(mensagens().findLast((mensagem) => mensagem.getBoundingClientRect().top < fim));
   });
 
+  const voltarAParar = () => {
+    chat.tabIndex = 0;
+  };
+  // Quem aperta depressa volta antes de qualquer espera acabar.
+  chat.addEventListener('focusout', voltarAParar);
+
   chat.addEventListener('keydown', (evento) => {
     const { target: foco, key, ctrlKey, altKey, metaKey, shiftKey } = evento;
     if (key === 'Tab') {
       // Senão Shift+Tab pararia na própria conversa, que devolve o foco à mensagem.
       chat.tabIndex = -1;
-      setTimeout(() => {
-        chat.tabIndex = 0;
-      });
+      setTimeout(voltarAParar);
     }
     if (!(foco instanceof HTMLElement) || ctrlKey || altKey || metaKey || shiftKey) return;
     const mensagem = foco.closest<HTMLElement>('[data-msg-id]');
