@@ -1,11 +1,12 @@
 /**
  * Um aviso que traz sempre a situação inteira não precisa sair a cada mudança: o primeiro sai na hora, e os
  * pedidos seguintes da mesma chave viram um só no fim do intervalo. Com um intervalo de zero, cada um sai na hora.
+ * Responde se saiu na hora.
  */
 export function juntarPorChave(
   intervalo: number | ((chave: string) => number),
   fazer: (chave: string) => void,
-): (chave: string) => void {
+): (chave: string) => boolean {
   const pendentes = new Map<string, boolean>();
   const abrir = (chave: string): void => {
     const ms = typeof intervalo === 'number' ? intervalo : intervalo(chave);
@@ -19,9 +20,13 @@ export function juntarPorChave(
     }
     fazer(chave);
   };
-  const pedir = (chave: string): void => {
-    if (pendentes.has(chave)) pendentes.set(chave, true);
-    else abrir(chave);
+  const pedir = (chave: string): boolean => {
+    if (pendentes.has(chave)) {
+      pendentes.set(chave, true);
+      return false;
+    }
+    abrir(chave);
+    return true;
   };
   return pedir;
 }
