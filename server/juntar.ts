@@ -1,7 +1,10 @@
+/** Até aqui um aviso à sala vai a pouca gente, e cada mudança chega na hora. */
+export const SALA_PEQUENA = 50;
+
 /**
  * Um aviso que traz sempre a situação inteira não precisa sair a cada mudança: o primeiro sai na hora, e os
  * pedidos seguintes da mesma chave viram um só no fim do intervalo. Com um intervalo de zero, cada um sai na hora.
- * Responde se saiu na hora.
+ * Responde se este já saiu.
  */
 export function juntarPorChave(
   intervalo: number | ((chave: string) => number),
@@ -21,12 +24,10 @@ export function juntarPorChave(
     fazer(chave);
   };
   const pedir = (chave: string): boolean => {
-    if (pendentes.has(chave)) {
-      pendentes.set(chave, true);
-      return false;
-    }
-    abrir(chave);
-    return true;
+    const espera = pendentes.has(chave);
+    if (espera) pendentes.set(chave, true);
+    else abrir(chave);
+    return !espera;
   };
   return pedir;
 }

@@ -2,14 +2,12 @@ import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/clien
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
 import { mensagemDe } from '../../shared/log.ts';
-import { juntarPorChave } from '../juntar.ts';
+import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 
 type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos' | 'log'>;
 
-/** Até aqui a lista de membros é pequena, e cada mudança chega na hora. */
-const SALA_PEQUENA = 50;
 const MS_POR_MEMBRO = 10;
 
 /** O que se conta de uma sala: a quem pergunta agora, e a todos quando algo muda. */
