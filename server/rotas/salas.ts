@@ -7,7 +7,7 @@ import { criado, responder } from './resposta.ts';
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { alcanceDaSala, avisarMembros, avisarPapel } = contexto;
+  const { alcanceDaSala, avisarMembros, avisarPapel, despedir } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', ({ conta }) => ({
@@ -111,15 +111,9 @@ export function ligarSalas(contexto: Contexto): void {
   naSala.get('/salas/:salaId/ranking', ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
   naSala.get('/salas/:salaId/membros', ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
 
-  /** Quem saiu só deixa de ouvir a sala depois de a lista sem ele chegar a todos, a ele também. */
-  function despedir(salaId: string, usuarioId: string): void {
-    avisarMembros(salaId);
-    ganchos.aoSairDaSala(salaId, usuarioId);
-  }
-
   naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
     responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
-      despedir(sala.id, alvoId);
+      despedir(sala.id, alvoId, conta.id);
       return { ok: true, saiuSozinho };
     }),
   );
@@ -131,7 +125,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
-      avisarPapel(sala.id, alvoId);
+      avisarPapel(sala.id, alvoId, conta.id);
       return { ok: true };
     }),
   );

@@ -10,6 +10,7 @@ import { selo } from '../niveis/selo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha } from '../presenca.ts';
 import { selos } from '../selos.ts';
+import { comoBotao } from '../ui/index.ts';
 import { criarControleDeVolume } from '../voz/volume.ts';
 import { colunaDeAtividades } from './atividades.ts';
 import type { OpcoesDoPerfil } from './index.ts';
@@ -50,8 +51,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
       abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario, token });
     };
     retrato.classList.add('ampliavel');
-    retrato.title = 'Ver foto';
-    retrato.addEventListener('click', ampliar);
+    comoBotao(retrato, 'Ver foto', ampliar);
   }
   // Um apelido só vale na sala: com o código ao lado dele, ninguém acharia a pessoa.
   const comCodigo = apelido && conta ? tagDe({ usuario: conta, codigo: codigo ?? null }) : `#${codigo}`;
@@ -120,10 +120,10 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
   const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),
+    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
     estado.eu?.fundador === true &&
       darPresente !== undefined &&
       botao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
-    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
   ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));
@@ -133,6 +133,8 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
   ].filter((extra) => extra !== false && extra !== null);
 
   const aoEnviar = () => {
+    // Quem já foi fazer outra coisa continua nela.
+    if (popover.aberto() !== cartao) return;
     popover.fechar();
     opcoes.abrirDmCom(usuarioId);
   };

@@ -75,7 +75,17 @@ export function ligarRecompensas(
     ),
   );
 
+  let caiu = false;
+  ligacao.aoCair(() => {
+    caiu = true;
+  });
+  ligacao.aoConectar(() => {
+    // O que mudou na loja durante uma queda não se ouviu.
+    if (caiu) carregar();
+    caiu = false;
+  });
   ligacao.ouvir('loja:itens', ({ itens }) => aplicar(itens));
+  notificacoes.aoAbrir('loja', abrir);
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
     if (document.hasFocus()) return;
@@ -89,6 +99,6 @@ export function ligarRecompensas(
     abrir,
     carregar,
     /** As bordas que chegaram enquanto a pessoa estava fora. */
-    mostrarNovidades: () => novidades.por(...(pagina.estado.eu?.lojaNovidades ?? [])),
+    mostrarNovidades: () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades),
   };
 }
