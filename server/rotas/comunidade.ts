@@ -1,6 +1,8 @@
 import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
 import type { AvisoDaComunidade } from '../../shared/client/protocolo/comunidade.ts';
 import type { ResumoDaComunidade } from '../../shared/client/protocolo/rotas.ts';
+import { mensagemDe } from '../../shared/log.ts';
+import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
@@ -23,10 +25,22 @@ export function ligarComunidade(contexto: Contexto): void {
   const avisar = (quem: string, aviso: AvisoDaComunidade | null) =>
     ganchos.aoUsuario(quem, 'comunidade:aviso', { naoLidos: comunidade.avisosNaoLidos(quem), aviso });
 
+  /** A publicação leva os nomes de todos que reagiram: a que agradou a muita gente vai uma vez por segundo. */
+  const mostrarAoDono = juntarPorChave(
+    (chave) => (comunidade.quantasReacoes(Number(chave.split(' ')[0])) > SALA_PEQUENA ? 1000 : 0),
+    (chave) => {
+      const [postId, donoId = ''] = chave.split(' ');
+      try {
+        const post = comunidade.post(Number(postId), donoId);
+        if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+      } catch (falha) {
+        log('error', 'publicação a quem publicou', { postId, err: mensagemDe(falha) });
+      }
+    },
+  );
   /** Quem publicou vê na hora o que os outros fazem com a publicação. */
   function avisarDono(postId: number, donoId: string, aviso: AvisoDaComunidade | null): void {
-    const post = comunidade.post(postId, donoId);
-    if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+    mostrarAoDono(`${postId} ${donoId}`);
     avisar(donoId, aviso);
   }
 
