@@ -267,6 +267,33 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!']);
   await ana.keyboard.press('Escape');
 
+  // Nem duas, quando a conversa já o traz e a resposta do envio é que demora.
+  await ana.unroute('**/comentarios');
+  let soltarEnvio = () => {};
+  const envio = new Promise<void>((pronto) => {
+    soltarEnvio = pronto;
+  });
+  await ana.route('**/comentarios', async (rota) => {
+    const resposta = await rota.fetch();
+    if (rota.request().method() === 'POST') await envio;
+    await rota.fulfill({ response: resposta });
+  });
+  await dela.getByLabel('Adicionar um comentário').fill('voltei');
+  await ana.keyboard.press('Enter');
+  await expect(dela.locator('.enviando')).toBeVisible();
+  await expect
+    .poll(
+      async () =>
+        (await pedirComo<{ post: { comentarios: number } }>(bia, 'GET', `/comunidade/posts/${id}`)).post.comentarios,
+    )
+    .toBe(3);
+  await dela.getByTitle('Comentar').click();
+  await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!', 'Ana voltei']);
+  soltarEnvio();
+  await expect(dela.locator('.enviando')).toHaveCount(0);
+  await expect(comentarios).toHaveCount(3);
+  await ana.keyboard.press('Escape');
+
   // Uma foto que não sobe não deixa uma publicação pela metade, e nada do que se escreveu se perde.
   await ana.route('**/foto', (rota) => rota.fulfill({ status: 507, json: { erro: 'Não consegui guardar a imagem.' } }));
   const apagada = ana.waitForResponse((resposta) => resposta.request().method() === 'DELETE');

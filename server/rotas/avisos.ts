@@ -1,13 +1,19 @@
 import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/client/protocolo/registros.ts';
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
+import { mensagemDe } from '../../shared/log.ts';
+import { juntarPorChave } from '../juntar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 
-type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos'>;
+type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos' | 'log'>;
+
+/** Até aqui a lista de membros é pequena, e cada mudança chega na hora. */
+const SALA_PEQUENA = 50;
+const MS_POR_MEMBRO = 10;
 
 /** O que se conta de uma sala: a quem pergunta agora, e a todos quando algo muda. */
-export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos }: Opcoes) {
+export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos, log }: Opcoes) {
   /** Para muita gente de uma vez, `ver` é um `verAgora` só. */
   const comPresenca = <Pessoa extends { id: string }>(
     pessoa: Pessoa,
@@ -69,8 +75,26 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     canais: canais.listar(salaId).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
   });
 
-  const avisarMembros = (salaId: string): void =>
-    ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
+  /** A lista inteira vai a cada pessoa: numa sala cheia, mudanças seguidas de apelido ou de cargo parariam o servidor. */
+  const avisarMembros = juntarPorChave(
+    (salaId) => {
+      const quantos = salas.idsDosMembros(salaId).length;
+      return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
+    },
+    (salaId) => {
+      try {
+        ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
+      } catch (falha) {
+        log('error', 'lista de membros', { salaId, err: mensagemDe(falha) });
+      }
+    },
+  );
+  /** Quem saiu sabe disso pela lista sem ele, e só depois deixa de ouvir a sala. */
+  function despedir(salaId: string, usuarioId: string): void {
+    ganchos.aoUsuario(usuarioId, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
+    ganchos.aoSairDaSala(salaId, usuarioId);
+    avisarMembros(salaId);
+  }
 
   /** Cada membro recebe só os canais que pode ver; quem vê o mesmo recebe o mesmo pacote. */
   function avisarCanais(salaId: string, extras: { excluido?: string } = {}): void {
@@ -111,6 +135,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos 
     transmissoesEm,
     alcanceDaSala,
     avisarMembros,
+    despedir,
     avisarCanais,
     avisarPapel,
     avisarCargos,

@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => api.fechar());
 
-test('mexer nos cargos custa as mesmas consultas numa sala de 5 e numa de 500 pessoas', async () => {
+test('mexer nos cargos não custa mais consultas numa sala de 500 pessoas do que numa de 5', async () => {
   const dona = api.pessoa('dona');
   const consultas = contarConsultas(api.db);
   const inserir = {
@@ -46,5 +46,8 @@ test('mexer nos cargos custa as mesmas consultas numa sala de 5 e numa de 500 pe
     return feitas;
   }
   const pequena = await medir(5);
-  expect(await medir(500)).toEqual(pequena);
+  // Na cheia os avisos seguidos se juntam, e a conta até diminui.
+  for (const [nome, quantas] of Object.entries(await medir(500))) {
+    expect(quantas, nome).toBeLessThanOrEqual(pequena[nome] ?? 0);
+  }
 });

@@ -7,7 +7,7 @@ import { criado, responder } from './resposta.ts';
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { alcanceDaSala, avisarMembros, avisarPapel } = contexto;
+  const { alcanceDaSala, avisarMembros, avisarPapel, despedir } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', ({ conta }) => ({
@@ -110,12 +110,6 @@ export function ligarSalas(contexto: Contexto): void {
   naSala.get('/salas/:salaId/eu', ({ conta, sala }) => euNaSala(sala.id, conta.id));
   naSala.get('/salas/:salaId/ranking', ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
   naSala.get('/salas/:salaId/membros', ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
-
-  /** Quem saiu só deixa de ouvir a sala depois de a lista sem ele chegar a todos, a ele também. */
-  function despedir(salaId: string, usuarioId: string): void {
-    avisarMembros(salaId);
-    ganchos.aoSairDaSala(salaId, usuarioId);
-  }
 
   naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
     responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {

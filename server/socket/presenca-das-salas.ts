@@ -1,6 +1,6 @@
 import type { StatusDePresenca } from '../../shared/client/protocolo/registros.ts';
+import { juntarPorChave } from '../juntar.ts';
 import type { Base } from './contexto.ts';
-import { juntarPorChave } from './juntar.ts';
 
 /** Como os outros veem uma pessoa. */
 export type VerStatus = (usuarioId: string) => StatusDePresenca;

@@ -78,6 +78,13 @@ test('ninguém dá nem tira uma permissão que não tem', () => {
   };
   expect([0, 127, undefined, '64', { toString: 1 }].map(bitsDepois)).toEqual([8, 8 | 4 | 64, 8 | 4 | 64, 8 | 64, 8]);
   expect(cargos.criar('s', 'ana', { permissoes: 127 })).toMatchObject({ cargo: { permissoes: 4 | 64, posicao: 1 } });
+
+  // Um cargo de baixo que pode mais: quem cuida dos cargos o tira, e não o dá nem a si.
+  permitir(guarda, 1);
+  const recusa = { erro: 'Esse cargo dá permissões que você não tem.' };
+  for (const alvo of ['ana', 'caio']) expect(cargos.atribuir('s', 'ana', alvo, guarda, true)).toMatchObject(recusa);
+  dar('caio', guarda);
+  expect(cargos.atribuir('s', 'ana', 'caio', guarda, false)).toEqual({ ok: true });
 });
 
 test('permissões e níveis de cada um, um a um e a sala de uma vez', () => {

@@ -16,6 +16,10 @@ export class Cargos extends CargosDaSala {
     if (alvoId !== quem && !this.acimaDe(salaId, quem, alvoId)) {
       return falha('Essa pessoa está acima (ou no mesmo nível) de você.');
     }
+    // Senão quem cuida dos cargos vestiria um que pode mais do que ele.
+    if (sim && guarda.cargo.permissoes & ~this.permissoesDe(salaId, quem)) {
+      return falha('Esse cargo dá permissões que você não tem.');
+    }
     this.db
       .prepare(
         sim

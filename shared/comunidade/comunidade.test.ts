@@ -375,6 +375,20 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
   denunciar(outra, 'bia');
   expect(comunidade.filaDeModeracao('mod')?.find(({ post: { id } }) => id === outra)?.reincidencias).toBe(1);
 
+  // Quem denunciou e excluiu a conta não deixa a publicação fora do ar sem ninguém que decida.
+  const calada = publicar('gil');
+  for (const quem of ['bia', 'caio', 'dora']) denunciar(calada, quem);
+  db.exec("DELETE FROM usuarios WHERE id IN ('bia', 'caio', 'dora')");
+  const naFila = () => comunidade.filaDeModeracao('mod')?.find(({ post: { id } }) => id === calada);
+  const esperam = comunidade.denunciasPendentes();
+  expect(naFila()).toMatchObject({ post: { foraDoAr: true }, denuncias: [] });
+  moderar(calada, 'manter');
+  expect([naFila(), noMural('fabio').has(calada), esperam - comunidade.denunciasPendentes()]).toEqual([
+    undefined,
+    true,
+    1,
+  ]);
+
   // Banir fecha as sessões e cala o telefone; suspender, não.
   for (const quem of ['ana', 'fabio']) {
     contas.criarSessao(quem);

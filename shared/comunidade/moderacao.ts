@@ -32,6 +32,10 @@ export const ACOES: readonly AcaoDeModeracao[] = ['manter', 'remover', 'suspende
 /** O que suspender e banir fazem da conta de quem publicou. */
 const BANIMENTOS: Partial<Record<AcaoDeModeracao, Banimento>> = { suspender: 'comunidade', banir: 'conta' };
 
+/** Também as que saíram do ar e perderam as denúncias, quando quem denunciou excluiu a conta. */
+const ESPERAM = `SELECT post_id FROM post_denuncias WHERE post_id IS NOT NULL AND resolvida_em IS NULL
+  UNION SELECT id FROM posts WHERE oculto = 1`;
+
 interface LinhaDeDenuncia {
   post_id: number;
   motivo: string;
@@ -89,9 +93,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
 
   /** Quantas publicações esperam uma decisão. */
   denunciasPendentes(): number {
-    return this.quantos(
-      '(SELECT DISTINCT post_id FROM post_denuncias WHERE post_id IS NOT NULL AND resolvida_em IS NULL)',
-    );
+    return this.quantos(`(${ESPERAM})`);
   }
 
   /** As graves primeiro, depois as mais denunciadas, depois as que esperam há mais tempo. */
@@ -109,6 +111,9 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
       const dela = porPost.get(denuncia.post_id);
       if (dela) dela.push(denuncia);
       else porPost.set(denuncia.post_id, [denuncia]);
+    }
+    for (const { post_id: id } of this.db.prepare<{ post_id: number }>(ESPERAM).all()) {
+      if (!porPost.has(id)) porPost.set(id, []);
     }
     const posts = new Map(this.denunciadas([...porPost.keys()]).map((post) => [post.post_id, post]));
     const fila = [...porPost].flatMap(([postId, dela]): ItemDaModeracao[] => {

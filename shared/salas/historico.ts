@@ -142,10 +142,13 @@ export class SalasComHistorico extends SalasComBusca {
 
   /** As leituras de muita gente, numa transação só. Responde as que valeram. */
   marcarLidas(leituras: readonly Leitura[]): Leitura[] {
-    return transacao(this.db, () =>
-      leituras.filter(
-        ({ salaId, usuarioId, canalId, mensagemId }) => this.marcarLida(salaId, usuarioId, canalId, mensagemId).ok,
-      ),
+    return transacao(
+      this.db,
+      () =>
+        leituras.filter(
+          ({ salaId, usuarioId, canalId, mensagemId }) => this.marcarLida(salaId, usuarioId, canalId, mensagemId).ok,
+        ),
+      { imediata: true },
     );
   }
 

@@ -23,6 +23,8 @@ export function direitosNa({ papel, eu, cargos }: CascaDaSala, euId: string | nu
     mexerNoCargo: ({ posicao }: Pick<Cargo, 'posicao'>) => posso('gerenciar_cargos') && posicao < eu.nivel,
     /** Dar ou tirar dela os cargos em que a pessoa mexe. */
     darCargosA: (membro: MembroDaSala) => posso('gerenciar_cargos') && (souEu(membro) || acimaDe(membro)),
+    /** Ninguém dá uma permissão que não tem; tirar um cargo não dá nenhuma. */
+    podeDar: ({ permissoes }: Pick<Cargo, 'permissoes'>) => (permissoes & ~eu.permissoes) === 0,
     mudarApelidoDe: (membro: MembroDaSala) => souEu(membro) || (posso('gerenciar_apelidos') && acimaDe(membro)),
     /** Levá-lo a outro canal de voz, ou tirá-lo de lá. A si mesma a pessoa também se move sem isto. */
     mover: (membro: MembroDaSala) => posso('mover_membros') && (souEu(membro) || acimaDe(membro)),

@@ -46,7 +46,10 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
   if (!detalhe || detalhe.dm || !membro) return null;
   const salaId = detalhe.sala.id;
   const direitos = direitosNa(detalhe, pagina.euId());
-  const mudavel = (cargo: Cargo) => direitos.darCargosA(membro) && direitos.mexerNoCargo(cargo);
+  const mudavel = (cargo: Cargo) =>
+    direitos.darCargosA(membro) &&
+    direitos.mexerNoCargo(cargo) &&
+    (membro.cargos.includes(cargo.id) || direitos.podeDar(cargo));
 
   function desenharCargo(cargo: Cargo): HTMLElement {
     const muda = mudavel(cargo);

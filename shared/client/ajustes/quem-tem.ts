@@ -43,7 +43,7 @@ export const abaQuemTem: Aba = (area, edicao) => {
   }
   const mostrar = criarListaLonga(lista, desenharLinha);
   function desenhar(deNovo = false): void {
-    adicionar.hidden = !pode();
+    adicionar.hidden = !pode() || !tela.direitos().podeDar(cargo());
     const comEle = tela.detalhe().membros.filter(({ cargos }) => cargos.includes(cargo().id));
     const ninguem = pode() ? 'Ninguém tem este cargo ainda. Clique em "Adicionar membros".' : 'Ninguém tem este cargo.';
     mostrar(

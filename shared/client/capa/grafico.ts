@@ -50,7 +50,7 @@ export function criarGrafico(lugar: HTMLElement) {
     marca.hidden = false;
     mira.style.left = `${(ponto.x / LARGURA) * 100}%`;
     por(marca, ponto);
-    const ate = Math.min(ponto.inicio + QUARTO_DE_HORA_MS, Date.now());
+    const ate = Math.min(ponto.inicio + QUARTO_DE_HORA_MS, pontos.at(-1)?.inicio ?? 0);
     const quando = ponto === pontos.at(-1) ? 'agora' : `${relogio(ponto.inicio)} – ${relogio(ate)}`;
     dica.mostrar(pessoas(ponto.quantas), quando, (ponto.x / LARGURA) * width, (ponto.y / ALTURA) * height);
   }

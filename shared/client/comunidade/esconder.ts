@@ -30,6 +30,7 @@ function botaoQueEspera(texto: string, fazer: () => Promise<unknown>): HTMLButto
 export async function esconderAutor(praca: Praca, cartao: Cartao): Promise<void> {
   const { autor } = cartao.post;
   if (!(await esconder(praca, autor, true))) return;
+  praca.recemEscondidos.add(autor.id);
   const voltar = botaoQueEspera('Desfazer', async () => {
     if (!(await esconder(praca, autor, false))) return;
     const corpo = nota.closest<HTMLElement>('.comunidade-corpo');

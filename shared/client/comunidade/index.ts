@@ -52,13 +52,14 @@ export function ligarComunidade(
     atalho.ariaCurrent = aberta ? 'true' : null;
   });
 
-  /** O que chegou por anúncio é mais novo do que um resumo que ainda vinha. */
+  /** O que se anunciou ou leu é mais novo do que um resumo que ainda vinha. */
   let anuncios = 0;
   async function contar(): Promise<void> {
     const antes = anuncios;
+    const { comunidade } = estado;
     const resumo = await pedir('GET', '/comunidade/resumo').catch(() => null);
     if (!resumo) return;
-    if (antes === anuncios) mudar({ comunidade: resumo });
+    if (antes === anuncios && comunidade === estado.comunidade) mudar({ comunidade: resumo });
     else await contar();
   }
 

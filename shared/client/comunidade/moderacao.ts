@@ -52,6 +52,8 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
   const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
   const area = el('div', { class: 'coluna moderacao' });
   const ler = criarLeitura(praca, quadro, 'moderacao', area);
+  /** Quantas vezes a fila foi pedida. */
+  let pedidas = 0;
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
@@ -75,6 +77,7 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
 
   function cartaoDaDenuncia({ post, denuncias, grave, reincidencias }: ItemDaModeracao): HTMLElement {
     const { autor } = post;
+    const desta = pedidas;
     const anteriores = plural(reincidencias, 'remoção anterior', 'remoções anteriores');
     const situacao = [
       DIA_E_HORA.format(post.criado_em),
@@ -93,8 +96,8 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
       guardarFoco(quadro.corpo);
       contar(resposta.pendentes);
       aviso('Decisão aplicada.');
-      // A fila ficou vazia, ou há mais uma conta na lista de baixo.
-      if (pergunta || !area.querySelector('.denuncia')) carregar();
+      // Há mais uma conta na lista de baixo, uma fila de antes da decisão a traria de volta, ou não sobrou nada.
+      if (pergunta || desta !== pedidas || !area.querySelector('.denuncia')) carregar();
     }
     const botoes = DECISOES.map((decisao) =>
       el(
@@ -155,6 +158,7 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
   }
 
   async function carregar(): Promise<void> {
+    pedidas++;
     const resposta = await ler(pedir('GET', '/comunidade/moderacao'));
     if (!resposta) return;
     const { fila, banidos } = resposta;

@@ -42,6 +42,8 @@ export function criarPraca(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLEleme
       aba = outra;
     },
     visivel: () => !painel.hidden,
+    /** Os autores que a pessoa escondeu enquanto uma página do mural vinha: ela ainda pode trazê-los. */
+    recemEscondidos: new Set<string>(),
     aVista,
     acrescentar: (cartao: Cartao) => void cartoes.push(cartao),
     /** A mesma publicação pode estar no mural e aberta sozinha por cima dele. */

@@ -46,8 +46,11 @@ export function ligarEventos(nucleo: Nucleo) {
   }
   /** Uma falha não muda nada: a próxima conexão pergunta de novo. */
   async function recarregar(): Promise<void> {
+    const antes = estado.eu;
     const resposta = await pedir('GET', '/eventos/atual').catch(() => null);
     if (!resposta) return;
+    // A conta mudou com a resposta a caminho, que pode ser de antes.
+    if (estado.eu !== antes) return recarregar();
     const { usuario, ...novo } = resposta;
     mudar({ eu: usuario });
     aplicar(novo);
@@ -75,11 +78,11 @@ export function ligarEventos(nucleo: Nucleo) {
   }
 
   const premios = criarFila(async (ganho: PremioDoEvento) => {
+    const { premio } = await comFolha(import('./premio.ts'));
+    // Só depois de haver com que anunciar, senão uma rede ruim some com o anúncio.
     pedir('POST', '/eventos/premios/vistos').catch(() => {});
     const borda = especialPorId(ganho.premio);
-    if (!borda) return null;
-    const { premio } = await comFolha(import('./premio.ts'));
-    return premio(nucleo, ganho, borda);
+    return borda ? premio(nucleo, ganho, borda) : null;
   });
 
   let iniciado = false;
@@ -103,7 +106,7 @@ export function ligarEventos(nucleo: Nucleo) {
       aplicar(estado.eu?.evento ?? null);
       const evento = rolando();
       if (evento && lerTextoLocal(chaveVisto(evento)) === null) await mostrar();
-      await premios.por(...estado.evento.premiosNovos);
+      await premios.porGuardados(estado.evento.premiosNovos);
     },
   };
 }

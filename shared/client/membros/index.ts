@@ -4,6 +4,7 @@ import { ICONES, icone } from '../icones.ts';
 import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
+import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { criarListaDeMembros } from './lista.ts';
 import { ligarSetas } from './setas.ts';
 
@@ -56,6 +57,7 @@ export function ligarMembros(
     mudar({ detalhe: { ...estado.detalhe, eu, podeFixar: tem(eu.permissoes, 'gerenciar_mensagens') } });
   }
 
+  const direitosDe = (membro?: MembroDaSala) => JSON.stringify([membro?.papel, membro?.nivel, membro?.cargos]);
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     const { detalhe } = estado;
     const eu = membros.find(({ id }) => id === pagina.euId());
@@ -64,8 +66,10 @@ export function ligarMembros(
       const status = pagina.statusDe(membro.id);
       return { ...membro, status, online: status !== 'offline' };
     });
+    const antes = detalhe.membros.find(({ id }) => id === eu.id);
     mudar({ detalhe: { ...detalhe, membros: comPresenca, papel: eu.papel } });
-    atualizarEu();
+    // Numa sala cheia, o apelido de um não faz cada um perguntar o que pode.
+    if (direitosDe(eu) !== direitosDe(antes)) atualizarEu();
   });
   ligacao.ouvir('sala:cargos', ({ salaId, cargos }) => {
     if (salaId !== salaAtual() || !estado.detalhe) return;

@@ -30,6 +30,6 @@ export function ligarPresentes(nucleo: Nucleo) {
       tela?.darPresente(nucleo, pessoa);
     },
     /** Os que chegaram enquanto a pessoa estava fora. */
-    mostrar: () => recebidos.por(...(pagina.estado.eu?.presentesNovos ?? [])),
+    mostrar: () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos),
   };
 }

@@ -75,6 +75,15 @@ export function ligarRecompensas(
     ),
   );
 
+  let caiu = false;
+  ligacao.aoCair(() => {
+    caiu = true;
+  });
+  ligacao.aoConectar(() => {
+    // O que mudou na loja durante uma queda não se ouviu.
+    if (caiu) carregar();
+    caiu = false;
+  });
   ligacao.ouvir('loja:itens', ({ itens }) => aplicar(itens));
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
@@ -89,6 +98,6 @@ export function ligarRecompensas(
     abrir,
     carregar,
     /** As bordas que chegaram enquanto a pessoa estava fora. */
-    mostrarNovidades: () => novidades.por(...(pagina.estado.eu?.lojaNovidades ?? [])),
+    mostrarNovidades: () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades),
   };
 }

@@ -9,6 +9,8 @@ const PAUSA_MS = 200;
  */
 export function criarFila<Um>(preparar: (um: Um) => Promise<OpcoesDoModal | null>) {
   const esperando: Um[] = [];
+  const recebidos = new Set<string>();
+  const marca = (um: Um) => JSON.stringify(um);
   let ocupada = false;
 
   async function proximo(): Promise<void> {
@@ -23,12 +25,19 @@ export function criarFila<Um>(preparar: (um: Um) => Promise<OpcoesDoModal | null
     ocupada = false;
   }
 
+  /** Termina quando o primeiro está na tela, ou quando não há nenhum a mostrar. */
+  async function por(...novos: Um[]): Promise<void> {
+    for (const um of novos) {
+      recebidos.add(marca(um));
+      if (!esperando.includes(um)) esperando.push(um);
+    }
+    if (!ocupada) await proximo();
+  }
+
   return {
-    /** Termina quando o primeiro está na tela, ou quando não há nenhum a mostrar. */
-    async por(...novos: Um[]): Promise<void> {
-      for (const um of novos) if (!esperando.includes(um)) esperando.push(um);
-      if (!ocupada) await proximo();
-    },
+    por,
+    /** Os que a conta guardou de quando a pessoa estava fora; o que também chegou ao vivo não se anuncia de novo. */
+    porGuardados: (guardados: Um[] = []) => por(...guardados.filter((um) => !recebidos.has(marca(um)))),
     /** Os que ainda esperam não se mostram mais. */
     esvaziar(): void {
       esperando.length = 0;

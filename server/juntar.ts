@@ -1,0 +1,27 @@
+/**
+ * Um aviso que traz sempre a situação inteira não precisa sair a cada mudança: o primeiro sai na hora, e os
+ * pedidos seguintes da mesma chave viram um só no fim do intervalo. Com um intervalo de zero, cada um sai na hora.
+ */
+export function juntarPorChave(
+  intervalo: number | ((chave: string) => number),
+  fazer: (chave: string) => void,
+): (chave: string) => void {
+  const pendentes = new Map<string, boolean>();
+  const abrir = (chave: string): void => {
+    const ms = typeof intervalo === 'number' ? intervalo : intervalo(chave);
+    if (ms > 0) {
+      pendentes.set(chave, false);
+      setTimeout(() => {
+        const pedidoDeNovo = pendentes.get(chave);
+        pendentes.delete(chave);
+        if (pedidoDeNovo) pedir(chave);
+      }, ms).unref();
+    }
+    fazer(chave);
+  };
+  const pedir = (chave: string): void => {
+    if (pendentes.has(chave)) pendentes.set(chave, true);
+    else abrir(chave);
+  };
+  return pedir;
+}
