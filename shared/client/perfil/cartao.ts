@@ -79,7 +79,7 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
 export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId, ancora, vista }: Pedido): void {
-  const { pagina, popover, pedir, tentar, aviso, ligacao } = nucleo;
+  const { pagina, popover, pedir, tentar, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -138,7 +138,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     popover.fechar();
     opcoes.abrirDmCom(usuarioId);
   };
-  const mensagem = souEu ? null : campoDeMensagem(pessoa, { ligacao, aoEnviar });
+  const mensagem = souEu ? null : campoDeMensagem(nucleo, pessoa, aoEnviar);
   const cartao = el(
     'section',
     { class: 'voz-popover perfil', role: 'dialog', 'aria-label': `Perfil de ${usuario}`, tabindex: -1 },
