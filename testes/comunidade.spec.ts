@@ -370,6 +370,8 @@ test('as novidades se abrem sozinhas uma vez por aparelho', async ({ browser }) 
   await page.reload();
   await expect(page.locator('#eu-nome')).toHaveText('Ana');
   await page.locator('#btn-novidades').click();
+  await novidades.getByRole('navigation', { name: 'Outras atualizações' }).getByRole('button').first().click();
+  await expect(novidades.getByRole('button', { name: '✨ Mais recente' })).toBeVisible();
   await novidades.getByRole('button', { name: 'Entendi' }).click();
   await expect(novidades).toHaveCount(0);
   for (const contexto of [aparelho, ana.context()]) await contexto.close();

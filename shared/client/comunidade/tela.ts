@@ -49,6 +49,7 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     );
     return { id: id as Aba, aba, contador };
   });
+  const fila = el('nav', { class: 'abas', 'aria-label': 'Comunidade' }, ...abas.map(({ aba }) => aba));
   const corpo = el('div', { class: 'comunidade-corpo', tabindex: -1 });
   painel.replaceChildren(
     el(
@@ -57,7 +58,7 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
       casca.botaoDaGaveta('lateral'),
       el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, icone(GLOBO)),
       el('h1', {}, 'Comunidade'),
-      el('nav', { class: 'abas', 'aria-label': 'Comunidade' }, ...abas.map(({ aba }) => aba)),
+      fila,
       escondidos,
       atualizar,
     ),
@@ -98,13 +99,18 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     }
   }
 
+  /** Num telefone as abas deslizam: a aberta fica à vista, também depois de ele virar. */
+  function porAVista(): void {
+    abas.find(({ id }) => id === praca.aba())?.aba.scrollIntoView({ block: 'nearest', inline: 'center' });
+  }
+  new ResizeObserver(porAVista).observe(fila);
+
   function abrir(aba = praca.aba()): void {
     const outra = aba !== praca.aba();
     praca.irPara(aba);
     pintarAbas();
     escondidos.hidden = aba !== 'mural';
-    // Num telefone as abas deslizam: a aberta fica à vista.
-    abas.find(({ id }) => id === aba)?.aba.scrollIntoView({ block: 'nearest', inline: 'center' });
+    porAVista();
     const secao = secaoDe(aba);
     if (corpo.firstElementChild !== secao.area) {
       corpo.replaceChildren(secao.area);
