@@ -6,7 +6,7 @@ import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
-import { type CartaoDoTexto, criarMensagem } from '../chat/mensagem.ts';
+import { type CartaoDoTexto, criarMensagem, pintarMensagem } from '../chat/mensagem.ts';
 import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
@@ -53,6 +53,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
+    pintarMensagem: (elemento, m, agrupada) => pintarMensagem(elemento, m, agrupada, opcoesDaMensagem),
     criarBarra: (m) => criarBarra(m, acoes),
     carregarAntes: (m, quantas) => api.mensagens(m.sala_id, m.id, m.canal_id, quantas),
     marcarLida: leitura.leu,
