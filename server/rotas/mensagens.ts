@@ -21,12 +21,12 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
     podeFixar: salas.podeFixar(sala.id, conta.id),
   }));
 
-  daConta.get('/busca', ({ conta, dados }) => {
+  daConta.get('/busca', async ({ conta, dados }) => {
     const cheio = limites.busca(conta.id);
     if (cheio) return cheio;
     if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
     const q = (dados.q ?? '').slice(0, BUSCA_MAX);
-    return { resultados: salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
+    return { resultados: await salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
   });
 
   /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */
