@@ -8,7 +8,7 @@ import { type Atividade, criarAtividade } from './atividade.ts';
 import { abrirEscondidos } from './esconder.ts';
 import { ATUALIZAR, ESCUDO, GLOBO, OLHO_FECHADO } from './icones.ts';
 import { criarMinhas } from './minhas.ts';
-import { criarModeracao } from './moderacao.ts';
+import { criarModeracao, type Moderacao } from './moderacao.ts';
 import { criarMural } from './mural.ts';
 import { type Aba, criarPraca, type Vizinhos } from './praca.ts';
 import { criarSalas } from './salas.ts';
@@ -121,6 +121,9 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
   }
   pagina.observar(['comunidade'], pintarAbas);
 
+  function denunciaram(): void {
+    if (naAba('moderacao')) (secaoDe('moderacao') as Moderacao).denunciaram();
+  }
   const naAba = (aba: Aba) => praca.visivel() && praca.aba() === aba;
   return {
     mostrar(): void {
@@ -130,18 +133,15 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     },
     abrirPost: (id: number) => abrirPost(praca, id),
     atualizar: praca.atualizar,
-    /** Falso quando a lista não está à vista, e cabe à página contar. */
-    receberAviso(aviso: AvisoDaComunidade | null): boolean {
-      if (!naAba('atividade')) return false;
-      (secaoDe('atividade') as Atividade).receber(aviso);
-      return true;
-    },
-    denunciaram(): void {
-      if (naAba('moderacao')) secaoDe('moderacao').carregar();
-    },
+    /** Falso quando ninguém está lendo a lista, e cabe à página contar. */
+    receberAviso: (aviso: AvisoDaComunidade | null): boolean =>
+      naAba('atividade') && (secaoDe('atividade') as Atividade).receber(aviso),
+    naAtividade: () => naAba('atividade'),
+    denunciaram,
     /** O que veio durante uma queda não foi anunciado: sem isto, seria dado por lido sem ninguém o ver. */
     voltou(): void {
-      for (const aba of ['atividade', 'moderacao'] as const) if (naAba(aba)) secaoDe(aba).carregar();
+      if (naAba('atividade')) secaoDe('atividade').carregar();
+      denunciaram();
     },
   };
 }
