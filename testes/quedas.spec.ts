@@ -126,6 +126,23 @@ test('um arquivo cujo envio cai no meio continua de onde estava, e espera até a
   await linha.fechar();
 });
 
+test('uma enquete cuja resposta se perdeu não sai duas vezes', async ({ browser }) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  await bia.getByRole('button', { name: /^Mais: enviar/ }).click();
+  await bia.getByRole('menuitem', { name: 'Criar enquete' }).click();
+  await bia.getByLabel('Pergunta').fill('Que  dia?');
+  for (const [n, dia] of ['Sexta', 'Sábado'].entries()) {
+    await bia.getByRole('group', { name: 'Respostas' }).getByRole('textbox').nth(n).fill(dia);
+  }
+  linha.emudecer({ soRespostas: true });
+  await bia.getByRole('button', { name: 'Publicar' }).click();
+  await expect(ana.locator('.enquete')).toHaveCount(1);
+  linha.cortar();
+  await expect(bia.getByRole('dialog')).toHaveCount(0, VOLTA);
+  await expect(bia.locator('.enquete')).toHaveCount(1);
+  await linha.fechar();
+});
+
 test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Uma');

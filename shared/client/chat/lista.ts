@@ -1,9 +1,9 @@
 import { el } from '../dom.ts';
-import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
 import { entrar, semMovimento } from '../ui/index.ts';
 import { ligarApontada } from './apontada.ts';
 import { desenharEsqueleto } from './esqueleto.ts';
-import { apagaram, chegou, type Mudanca, mudou, reagiram } from './mudancas.ts';
+import { apagaram, chegou, type Mudanca, mudou } from './mudancas.ts';
 import { criarRolagem } from './rolagem.ts';
 import { ligarTeclado } from './teclado.ts';
 
@@ -370,8 +370,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
     abrirEm,
     esqueleto,
     adicionar,
+    aplicar,
     atualizar: (m: Mensagem) => aplicar(mudou(m)),
-    reagiram: (id: number, reacoes: GrupoDeReacao[]) => aplicar(reagiram(id, reacoes)),
     remover,
     destacar: (id: number) => destacar(id),
     /** Tira a barra de novas e vai ao fim; falso quando não havia nada a fazer. */

@@ -149,7 +149,7 @@ const PARTES: readonly Parte[] = [
     desenhar: (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
     fica: [],
   },
-  { desenhar: (m, { nucleo }) => renderAnexo(m, nucleo), fica: ['anexo_id', 'anexo_expirado'] },
+  { desenhar: (m, { nucleo, crescer }) => renderAnexo(m, nucleo, crescer), fica: ['anexo_id', 'anexo_expirado'] },
   { desenhar: (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes) },
 ];
 

@@ -59,7 +59,9 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
     Object.assign(window, { paradas: 0 });
     for (const fim of ['pause', 'emptied']) elemento.addEventListener(fim, () => Object.assign(window, { paradas: 1 }));
   });
-  await page.evaluate("lista.reagiram(1, [{ emoji: '👍', usuarios: [{ id: 'bia', usuario: 'Bia' }] }])");
+  await page.evaluate(
+    "lista.atualizar({ ...m, reacoes: [{ emoji: '👍', usuarios: [{ id: 'bia', usuario: 'Bia' }] }] })",
+  );
   await expect(page.locator('.reacao-n')).toHaveText('1');
   await page.evaluate("lista.atualizar({ ...m, texto: 'que gol!', editado_em: 5, fixada_em: 5 })");
   await expect(page.locator('.msg').first()).toContainText('que gol! (editada)');

@@ -7,7 +7,7 @@ import { criarCompositor } from '../chat/compositor.ts';
 import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
 import { type CartaoDoTexto, criarMensagem, pintarMensagem } from '../chat/mensagem.ts';
-import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
+import { apagaram, autorMudou, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { el } from '../dom.ts';
@@ -126,8 +126,9 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.ouvir('chat:reacoes', ({ salaId, mensagemId, reacoes }) => {
     diarios.anotar(salaId, { mudanca: reagiram(mensagemId, reacoes) });
-    if (salaId === salaAtual()) lista.reagiram(mensagemId, reacoes);
+    if (salaId === salaAtual()) lista.aplicar(reagiram(mensagemId, reacoes));
   });
+  ligacao.ouvir('usuario:atualizado', ({ usuario }) => lista.aplicar(autorMudou(usuario)));
   ligacao.ouvir('chat:apagada', ({ salaId, mensagemId }) => {
     diarios.anotar(salaId, { mudanca: apagaram(mensagemId) });
     if (salaId !== salaAtual()) return;
