@@ -25,8 +25,7 @@ type LinhaDePublicacao = LinhaPublica & {
   curti: ZeroOuUm;
 };
 
-/** Quem vê o quê, a partir de `posts p`. */
-const VISIVEL = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
+const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
     AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
 
 const PUBLICACOES = `${EM_NOME_DE}
@@ -35,7 +34,7 @@ const PUBLICACOES = `${EM_NOME_DE}
     (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
-  WHERE ${VISIVEL}`;
+  WHERE ${QUE_SE_VEEM}`;
 
 /** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
 const FOTOS = {
@@ -117,13 +116,16 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     return this.publicacoes(usuarioId, 'p.id = ?', postId)[0] ?? null;
   }
 
-  /** De quem é uma publicação que a pessoa vê. Não lê os nomes de todos que reagiram, que podem ser milhares. */
-  protected donoDe(postId: number, usuarioId: string): string | undefined {
+  /** De quem é a publicação e as fotos dela, se a pessoa a vê. Inteira, ela traria os nomes de todos os que reagiram. */
+  postVisto(postId: number, usuarioId: string) {
     return this.db
-      .prepare<{ usuario_id: string }>(`${EM_NOME_DE} SELECT p.usuario_id FROM posts p WHERE ${VISIVEL} AND p.id = ?`)
-      .get(usuarioId, postId)?.usuario_id;
+      .prepare<{ donoId: string; imagem: string | null; original: string | null }>(
+        `${EM_NOME_DE} SELECT p.usuario_id AS donoId, p.imagem, p.original FROM posts p WHERE p.id = ? AND ${QUE_SE_VEEM}`,
+      )
+      .get(usuarioId, postId);
   }
 
+  /** Quantas reações cada leitura da publicação traz. */
   quantasReacoes(postId: number): number {
     return this.quantos('post_reacoes WHERE post_id = ?', postId);
   }
@@ -163,7 +165,7 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     usuarioId: string,
     caminho: string,
   ): Resultado<{ post: Publicacao }> {
-    if (!this.espera(foto, postId, usuarioId) || !this.donoDe(postId, usuarioId)) return semPublicacao();
+    if (!this.espera(foto, postId, usuarioId) || !this.postVisto(postId, usuarioId)) return semPublicacao();
     this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
     return { ok: true, post: this.postCerto(postId, usuarioId) };
   }

@@ -128,6 +128,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     await vestidos;
     const naLoja = plataforma.pedidoInicial('loja');
     if (naLoja) await recompensas.abrir();
+    await doacoes.agradecer();
     await presentes.mostrar();
     if (!naLoja) await recompensas.mostrarNovidades();
     await eventos.iniciar();

@@ -81,7 +81,7 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
 export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedido): void {
   const { usuarioId, ancora, vista, aoConversar } = pedido;
-  const { pagina, popover, pedir, tentar, aviso, ligacao } = nucleo;
+  const { pagina, popover, pedir, tentar, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -143,7 +143,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
     popover.fechar();
     conversar();
   };
-  const mensagem = souEu ? null : campoDeMensagem(pessoa, { ligacao, aoEnviar });
+  const mensagem = souEu ? null : campoDeMensagem(nucleo, pessoa, aoEnviar);
   const cartao = el(
     'section',
     { class: 'voz-popover perfil', role: 'dialog', 'aria-label': `Perfil de ${usuario}`, tabindex: -1 },

@@ -38,7 +38,7 @@ export function ligarRecompensas(
   const abrir = abridor(
     nucleo,
     () => import('./loja.ts'),
-    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar }),
+    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar, recarregar: carregar }),
   );
   const gerenciar = abridor(
     nucleo,
