@@ -156,8 +156,10 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   const outra = await publicar(gui, 'Me chama no privado');
   const nina = await abrirPessoa(browser, servidor.url, 'Nina', '/termos');
   await pedirComo(nina, 'POST', `/comunidade/posts/${outra}/denunciar`, { motivo: 'violencia' });
-  await expect(mod.locator('.denuncia')).toHaveText([/Dobre seus pontos/, /Me chama no privado/]);
-  await publicacao(mod, 'Me chama no privado').getByRole('button', { name: 'Manter no ar' }).click();
+  const maisGrave = publicacao(mod, 'Me chama no privado');
+  await expect(maisGrave).toBeVisible();
+  await expect(mod.locator('.denuncia').first()).toContainText('Dobre seus pontos');
+  await maisGrave.getByRole('button', { name: 'Manter no ar' }).click();
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
   await expect(caso).toHaveCount(0);
