@@ -141,7 +141,7 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   await atalho(mod).click();
   for (const nome of ['Teo', 'Luana', 'Davi']) {
     const page = await abrirPessoa(browser, servidor.url, nome, '/termos');
-    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe' });
+    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe', detalhe: 'x'.repeat(400) });
     await page.context().close();
   }
   await expect(atalho(mod)).toHaveAccessibleName(/esperando$/);
@@ -152,6 +152,8 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   const caso = publicacao(mod, 'Dobre seus pontos');
   await expect(caso).toContainText('fora do ar');
   await expect(caso.getByRole('listitem')).toHaveCount(3);
+  // Nada do que alguém escreve empurra as decisões para fora do cartão.
+  expect(await caso.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   // Uma denúncia mais grave que chega não troca o que está debaixo do ponteiro.
   const outra = await publicar(gui, 'Me chama no privado');
   const nina = await abrirPessoa(browser, servidor.url, 'Nina', '/termos');
