@@ -3,7 +3,7 @@ import { ler, texto } from '../../shared/client/protocolo/campos.ts';
 import type { DoacaoPedida, PixDaDoacao } from '../../shared/client/protocolo/rotas.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import { type Aplicado, type Doacao, INDISPONIVEL } from '../../shared/doacoes/index.ts';
-import { assinaturaValida, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
+import { assinaturaValida, ehDoacao, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { NIVEIS_DOADOR } from '../../shared/regras/doadores.ts';
 import type { Contexto } from './contexto.ts';
@@ -42,6 +42,8 @@ export function ligarDoacoes(contexto: Contexto) {
       log('warn', 'pagamento do Mercado Pago não bate com a doação', { mpId, motivo: aplicado.motivo });
     } else if (pagamento.status === 'approved' && aplicado.doacao?.estado === 'cancelada') {
       log('warn', 'pagamento aprovado de uma doação já cancelada', { txid, mpId });
+    } else if (pagamento.status === 'approved' && !aplicado.doacao && ehDoacao(pagamento)) {
+      log('warn', 'pagamento aprovado de uma doação que se foi com a conta', { mpId });
     }
   }
 
@@ -143,9 +145,14 @@ export function ligarDoacoes(contexto: Contexto) {
     return agora ? { doacao: paraQuemDoou(agora) } : recusar(404, 'Doação não encontrada.');
   });
 
-  daConta.delete('/doacoes/:id', ({ conta, de }) =>
-    responder(doacoes.desistir(de.id, conta.id), 404, () => ({ ok: true })),
-  );
+  daConta.delete('/doacoes/:id', async ({ conta, de: { id } }) => {
+    const doacao = doacoes.buscar(id);
+    // Paga um instante antes, ela não pode acabar cancelada: ninguém a confirmaria mais.
+    if (mercadoPago && doacao?.usuario_id === conta.id && doacao.estado === 'pendente' && doacao.mp_id) {
+      await conferirPagamento(mercadoPago, doacao.mp_id).catch((erro) => naoConsultei(doacao, erro));
+    }
+    return responder(doacoes.desistir(id, conta.id), 404, () => ({ ok: true }));
+  });
 
   aberta.get('/doadores', ({ res }) => {
     res.setHeader('Cache-Control', 'public, max-age=60');

@@ -10,7 +10,7 @@ import { criarEspera, MAX_ESPERA } from './espera.ts';
 import { quando } from './textos.ts';
 
 /** Todas as páginas abertas sabem a mesma hora: perguntando juntas, calariam o servidor para todo mundo. */
-const ESPALHAR_MS = 4000;
+const ESPALHAR_MS = 2000;
 const DEPOIS_DE_FALHAR_MS = 60_000;
 
 const chaveVisto = ({ id }: Evento) => `quorbel.evento.visto.${id}`;

@@ -109,7 +109,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     pagina.mudar({ eu });
     if (eu.cadastroIncompleto) {
       const { exigirCadastro } = await import('../conta/exigir-cadastro.ts');
-      exigirCadastro(nucleo, eu);
+      exigirCadastro(nucleo, { notificacoes }, eu);
       return;
     }
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.

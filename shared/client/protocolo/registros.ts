@@ -197,6 +197,9 @@ export interface LinhaDeCargo extends Omit<Cargo, 'membros'> {
   criado_em: number;
 }
 
+/** A recusa de uma mensagem cujo arquivo já saiu do servidor: quem ainda o tem manda de novo. */
+export const ANEXO_SUMIU = 'Anexo não encontrado.';
+
 /** Quanto do texto original uma resposta mostra. */
 export const TRECHO_RESPOSTA = 140;
 

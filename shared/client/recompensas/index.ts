@@ -85,6 +85,7 @@ export function ligarRecompensas(
     caiu = false;
   });
   ligacao.ouvir('loja:itens', ({ itens }) => aplicar(itens));
+  notificacoes.aoAbrir('loja', abrir);
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
     if (document.hasFocus()) return;
