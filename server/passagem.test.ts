@@ -10,7 +10,7 @@ test('cada transmissão passa uma vez, por cinco minutos, e a que acabou não pa
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-passagem-'));
   onTestFinished(() => rmSync(pasta, { recursive: true }));
   const arquivo = join(pasta, 'passagem.json');
-  let relogio = 1_000_000;
+  const relogio = 1_000_000;
   /** Uma versão do servidor, com as transmissões que estão no ar nela. */
   const subir = (ids: string[] = [], dbPath = join(pasta, 'q.db')) => {
     const noAr = ids.map((id) => ({ id }) as TransmissaoExportada);
@@ -22,7 +22,6 @@ test('cada transmissão passa uma vez, por cinco minutos, e a que acabou não pa
     return { noAr, ...criarPassagem({ dbPath, transmissoes, log: () => {}, agora: () => relogio }) };
   };
   const receber = (versao: ReturnType<typeof subir>) => {
-    relogio += 2001;
     versao.receberPassagem();
     return versao.noAr.map(({ id }) => id);
   };
@@ -45,7 +44,7 @@ test('cada transmissão passa uma vez, por cinco minutos, e a que acabou não pa
   segunda.salvarPassagem();
   expect(readdirSync(pasta)).toEqual([]);
 
-  const comIdade = (ms: number) => `{"em":${relogio + 2001 - ms},"transmissoes":[{"id":"t3"}]}`;
+  const comIdade = (ms: number) => `{"em":${relogio - ms},"transmissoes":[{"id":"t3"}]}`;
   for (const [conteudo, chega] of [
     [comIdade(299_999), true],
     [comIdade(300_000), false],
@@ -71,10 +70,9 @@ test('quem assistia ouve que acabou quando o dono não volta da troca de versão
   tr.avancar(45_000);
   tr.tempoReal.coletar();
   expect(await bia.nomes()).not.toContain('stream:encerrada');
-  tr.avancar(2001);
+  tr.avancar(1);
   tr.tempoReal.coletar();
   expect([await bia.ouviuDe('stream:encerrada'), await caio.ouviuDe('stream:encerrada')]).toEqual([[{ id: 't' }], []]);
-  tr.avancar(2001);
   expect(await ana.pedir('stream:retomar', { id: 't', tokenRetomada: 'x' })).toMatchObject({
     erro: 'Transmissão não encontrada.',
   });

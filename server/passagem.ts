@@ -1,12 +1,10 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { ehRegistro } from '../shared/client/protocolo/campos.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
 import type { Transmissoes } from '../shared/streams.ts';
 
 const PASSAGEM_VALE_MS = 300_000;
-/** A versão antiga grava um pouco depois de a nova subir, então uma ausência não vale por muito tempo. */
-const LEITURA_VALE_MS = 2000;
 
 interface Opcoes {
   dbPath: string;
@@ -23,7 +21,8 @@ export function criarPassagem({ dbPath, transmissoes, log, agora = Date.now }: O
   const arquivo = dbPath === ':memory:' ? null : join(dirname(dbPath), 'passagem.json');
   /** Cada uma entra uma vez só: a que acabou depois disso não pode voltar numa leitura seguinte. */
   const recebidas = new Set<unknown>();
-  let lidaEm = Number.NEGATIVE_INFINITY;
+  /** De quando era o arquivo da última leitura. */
+  let lida: number | undefined;
 
   function ler(): Record<string, unknown>[] {
     try {
@@ -36,8 +35,12 @@ export function criarPassagem({ dbPath, transmissoes, log, agora = Date.now }: O
     }
   }
 
+  /** A versão antiga grava depois de a nova subir, e quem transmitia pode voltar logo em seguida. */
   function receber(): void {
-    lidaEm = agora();
+    if (!arquivo) return;
+    const gravada = statSync(arquivo, { throwIfNoEntry: false })?.mtimeMs;
+    if (gravada === lida) return;
+    lida = gravada;
     for (const transmissao of ler()) {
       if (recebidas.has(transmissao.id)) continue;
       recebidas.add(transmissao.id);
@@ -69,8 +72,6 @@ export function criarPassagem({ dbPath, transmissoes, log, agora = Date.now }: O
     },
 
     /** Traz as transmissões que a versão anterior deixou: elas esperam aqui pelo dono, como depois de uma queda. */
-    receberPassagem(): void {
-      if (arquivo && agora() - lidaEm > LEITURA_VALE_MS) receber();
-    },
+    receberPassagem: receber,
   };
 }

@@ -213,6 +213,8 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
   await expect(procurar).toBeFocused();
 
   await apertar('Tab');
+  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Ver perfil de Caio');
+  await apertar('Tab');
   await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem');
   await apertar('Tab', 'Tab', 'Enter', 'ArrowDown', 'ArrowDown');
   await expect(ana.locator(':focus')).toHaveText('Remover amizade');
@@ -231,7 +233,7 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
 
   // Na gaveta, o botão que fecha a conversa está à vista do dedo, e o nome dela volta à conversa aberta.
   await ana.getByRole('button', { name: 'Menu' }).click();
-  await naLateral(ana).getByRole('button', { name: 'Bia' }).focus();
+  await naLateral(ana).getByRole('button', { name: 'Bia', exact: true }).focus();
   await apertar('Enter');
   await expect(ana.getByRole('complementary', { name: 'Canais' })).toBeHidden();
 });

@@ -85,6 +85,10 @@ test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', as
   await ana.locator('.aviso').first().click();
   await folha(ana).getByRole('button', { name: 'Responder' }).click();
   await ana.keyboard.type('obrigada!');
+  // Fechar sem querer não perde o que se escrevia, nem a quem.
+  await ana.keyboard.press('Escape');
+  await ana.locator('.aviso').first().click();
+  await expect(folha(ana).getByLabel('Adicionar um comentário')).toHaveValue('@Bia obrigada!');
   await ana.keyboard.press('Enter');
   await expect(folha(ana).getByText('@Bia obrigada!')).toBeVisible();
   await expect(folha(ana).getByRole('button', { name: 'Ocultar respostas' })).toBeVisible();
@@ -143,6 +147,12 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   const caso = publicacao(mod, 'Dobre seus pontos');
   await expect(caso).toContainText('fora do ar');
   await expect(caso.getByRole('listitem')).toHaveCount(3);
+  // Uma denúncia mais grave que chega não troca o que está debaixo do ponteiro.
+  const outra = await publicar(gui, 'Me chama no privado');
+  const nina = await abrirPessoa(browser, servidor.url, 'Nina', '/termos');
+  await pedirComo(nina, 'POST', `/comunidade/posts/${outra}/denunciar`, { motivo: 'violencia' });
+  await expect(mod.locator('.denuncia')).toHaveText([/Dobre seus pontos/, /Me chama no privado/]);
+  await publicacao(mod, 'Me chama no privado').getByRole('button', { name: 'Manter no ar' }).click();
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
   await expect(caso).toHaveCount(0);
@@ -151,7 +161,7 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   await aba(gui, 'Para você').click();
   await expect(gui.getByText(/Sua conta está suspensa da Comunidade/)).toBeVisible();
   await expect(gui.getByLabel('Nova publicação')).toBeHidden();
-  for (const page of [gui, mod]) await page.context().close();
+  for (const page of [gui, mod, nina]) await page.context().close();
 });
 
 test('o dono abre uma sala a todo mundo, e quem gosta dela entra sem convite', async ({ browser }) => {
@@ -267,6 +277,33 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!']);
   await ana.keyboard.press('Escape');
 
+  // Nem duas, quando a conversa já o traz e a resposta do envio é que demora.
+  await ana.unroute('**/comentarios');
+  let soltarEnvio = () => {};
+  const envio = new Promise<void>((pronto) => {
+    soltarEnvio = pronto;
+  });
+  await ana.route('**/comentarios', async (rota) => {
+    const resposta = await rota.fetch();
+    if (rota.request().method() === 'POST') await envio;
+    await rota.fulfill({ response: resposta });
+  });
+  await dela.getByLabel('Adicionar um comentário').fill('voltei');
+  await ana.keyboard.press('Enter');
+  await expect(dela.locator('.enviando')).toBeVisible();
+  await expect
+    .poll(
+      async () =>
+        (await pedirComo<{ post: { comentarios: number } }>(bia, 'GET', `/comunidade/posts/${id}`)).post.comentarios,
+    )
+    .toBe(3);
+  await dela.getByTitle('Comentar').click();
+  await expect(comentarios).toHaveText(['Bia ninguém?', 'Ana eu!', 'Ana voltei']);
+  soltarEnvio();
+  await expect(dela.locator('.enviando')).toHaveCount(0);
+  await expect(comentarios).toHaveCount(3);
+  await ana.keyboard.press('Escape');
+
   // Uma foto que não sobe não deixa uma publicação pela metade, e nada do que se escreveu se perde.
   await ana.route('**/foto', (rota) => rota.fulfill({ status: 507, json: { erro: 'Não consegui guardar a imagem.' } }));
   const apagada = ana.waitForResponse((resposta) => resposta.request().method() === 'DELETE');
@@ -302,6 +339,18 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
   soltar();
   await expect(ana.getByRole('button', { name: 'Embaralhar e ver publicações novas' })).not.toHaveClass(/girando/);
   await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+
+  // Longe da janela ninguém leu nada: só na volta.
+  const atividade = aba(ana, 'Atividade');
+  await ana.evaluate('document.hasFocus = () => false');
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/reagir`, { emoji: '🔥' });
+  await expect(ana.locator('.aviso')).toHaveText([/Bia reagiu/, /Bia curtiu/]);
+  await expect(atividade).toHaveText('Atividade1');
+  const naoLidos = async () => (await pedirComo<{ avisos: number }>(ana, 'GET', '/comunidade/resumo')).avisos;
+  expect(await naoLidos()).toBe(1);
+  await ana.evaluate("delete document.hasFocus; window.dispatchEvent(new Event('focus'))");
+  await expect(atividade).toHaveText('Atividade');
+  await expect.poll(naoLidos).toBe(0);
   for (const page of [ana, bia]) await page.context().close();
 });
 
@@ -343,6 +392,8 @@ test('as novidades se abrem sozinhas uma vez por aparelho', async ({ browser }) 
   await page.reload();
   await expect(page.locator('#eu-nome')).toHaveText('Ana');
   await page.locator('#btn-novidades').click();
+  await novidades.getByRole('navigation', { name: 'Outras atualizações' }).getByRole('button').first().click();
+  await expect(novidades.getByRole('button', { name: '✨ Mais recente' })).toBeVisible();
   await novidades.getByRole('button', { name: 'Entendi' }).click();
   await expect(novidades).toHaveCount(0);
   for (const contexto of [aparelho, ana.context()]) await contexto.close();

@@ -250,7 +250,11 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(bia.locator('#titulo-sala')).toHaveText('Fica');
   const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
   const fica = new URL(bia.url()).searchParams.get('sala');
-  await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
-  await expect(bia.getByRole('alert')).toHaveText('Você não faz mais parte dessa sala.');
+  // Quem é expulso de uma sala que não está na tela também a perde.
+  const naTrilha = bia.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Fica' });
+  await bia.getByRole('button', { name: 'Início' }).click();
   await expect(canal).toHaveText('Amigos');
+  await expect(naTrilha).toBeVisible();
+  await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
+  await expect(naTrilha).toHaveCount(0);
 });

@@ -74,7 +74,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
   });
 
   /** A lista inteira vai a cada pessoa: numa sala cheia, mudanças seguidas de apelido ou de cargo parariam o servidor. */
-  const avisarMembros = juntarPorChave(
+  const contarMembros = juntarPorChave(
     (salaId) => {
       const quantos = salas.idsDosMembros(salaId).length;
       return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
@@ -87,11 +87,16 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
       }
     },
   );
+  /** Quem mudou algo, e com quem mudou, não esperam pela vez da sala. */
+  function avisarMembros(salaId: string, ...interessados: string[]): void {
+    if (contarMembros(salaId) || interessados.length === 0) return;
+    ganchos.aoUsuario(interessados, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
+  }
   /** Quem saiu sabe disso pela lista sem ele, e só depois deixa de ouvir a sala. */
-  function despedir(salaId: string, usuarioId: string): void {
+  function despedir(salaId: string, usuarioId: string, ...porQuem: string[]): void {
     ganchos.aoUsuario(usuarioId, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
     ganchos.aoSairDaSala(salaId, usuarioId);
-    avisarMembros(salaId);
+    avisarMembros(salaId, ...porQuem);
   }
 
   /** Cada membro recebe só os canais que pode ver; quem vê o mesmo recebe o mesmo pacote. */
@@ -109,17 +114,17 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
   }
 
   /** O que um papel novo abre ou fecha a uma pessoa só. */
-  function avisarPapel(salaId: string, usuarioId: string): void {
-    avisarMembros(salaId);
+  function avisarPapel(salaId: string, usuarioId: string, porQuem: string): void {
+    avisarMembros(salaId, usuarioId, porQuem);
     ganchos.aoMudarDireitos(salaId);
     const dela = { canais: canais.listarPara(salaId, usuarioId), categorias: canais.listarCategorias(salaId) };
     ganchos.aoUsuario(usuarioId, 'sala:canais', { salaId, ...dela });
   }
 
   /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. */
-  function avisarCargos(salaId: string): void {
+  function avisarCargos(salaId: string, ...interessados: string[]): void {
     ganchos.aoMudarSala(salaId, 'sala:cargos', { cargos: cargos.listar(salaId) });
-    avisarMembros(salaId);
+    avisarMembros(salaId, ...interessados);
     ganchos.aoMudarDireitos(salaId);
     avisarCanais(salaId);
   }

@@ -122,6 +122,10 @@ export function ligarDoacoes(contexto: Contexto) {
     }
   });
 
+  daConta.post('/doacoes/agradecidas', ({ conta }) => {
+    doacoes.marcarAgradecida(conta.id);
+    return { ok: true };
+  });
   daConta.get('/doacoes/minhas', ({ conta }) => ({
     doacoes: doacoes.minhas(conta.id),
     resumo: doacoes.resumo(conta.id),
@@ -167,7 +171,7 @@ export function ligarDoacoes(contexto: Contexto) {
     }),
   );
 
-  doFundador.get('/admin/doacoes', ({ dados }) => ({ doacoes: doacoes.listar(dados.estado) }));
+  doFundador.get('/admin/doacoes', ({ dados }) => ({ doacoes: doacoes.listar(dados.estado, dados.depois) }));
   doFundador.post('/admin/doacoes/:id/confirmar', ({ conta, de }) =>
     responder(doacoes.confirmar(de.id, conta.id), 400, (confirmada) => {
       const { txid, centavos } = confirmada.doacao;

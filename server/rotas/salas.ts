@@ -119,7 +119,7 @@ export function ligarSalas(contexto: Contexto): void {
 
   naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
     responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
-      despedir(sala.id, alvoId);
+      despedir(sala.id, alvoId, conta.id);
       return { ok: true, saiuSozinho };
     }),
   );
@@ -131,7 +131,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
-      avisarPapel(sala.id, alvoId);
+      avisarPapel(sala.id, alvoId, conta.id);
       return { ok: true };
     }),
   );

@@ -4,7 +4,7 @@ import type { TransmissaoViva } from '../../shared/streams.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeTela } from './avisos-de-tela.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
-import { type Conexao, nomeDaSala, type PessoaConectada, podeNaSala } from './conexoes.ts';
+import { type Conexao, nomeDaSala, type PessoaConectada } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 
 /** O log mostra a quem era um sinal recusado, e o que veio no lugar do id pode ser enorme. */
@@ -137,7 +137,8 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
 
   ouvir('stream:iniciar', (conexao, { salaId, titulo, fonte, tipo }) => {
     const { conta } = conexao.data;
-    if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
+    // A sala pode já não ser a da tela: enquanto o navegador pede licença, a pessoa olha outra.
+    if (!salas.ehMembro(salaId, conta.id)) return falha('Sala não encontrada.');
     const participante = voz.participanteDoSocket(conexao.id);
     if (participante?.salaId !== salaId) {
       return falha('Entre num canal de voz para transmitir.', { precisaVoz: true });

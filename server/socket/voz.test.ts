@@ -258,8 +258,8 @@ test('transmitir pede estar na voz daquela sala, e assistir pede entrar no canal
     erro: 'Entre num canal de voz para transmitir.',
     precisaVoz: true,
   });
-  expect(await ana.pedir('stream:iniciar', { salaId: sala.id })).toMatchObject({ erro: 'Sala não encontrada.' });
-  await ana.pedir('sala:entrar', { salaId: sala.id });
+  expect(await ana.pedir('stream:iniciar', { salaId: 'x' })).toMatchObject({ erro: 'Sala não encontrada.' });
+  // Na tela dela já é outra sala.
   expect(await ana.pedir('stream:iniciar', { salaId: sala.id })).toMatchObject({
     transmissao: { titulo: 'ana', tipo: 'tela' },
     tokenRetomada: expect.any(String),

@@ -220,7 +220,9 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const outro = amigos.outroDaDm(salaId, conta.id);
     const por = outro && amigos.usuarioPublico(conta.id);
     if (!por || amigos.dmBloqueada(salaId)) return;
-    aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
+    // Um computador que dormiu tocando só responde quando acorda, e quem ligou já pode ter desistido.
+    const espera = voz.doUsuario(outro).some((participante) => participante.salaId === salaId);
+    if (espera) aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
     aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
   });
 

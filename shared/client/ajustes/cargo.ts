@@ -17,7 +17,7 @@ const ABAS: readonly { nome: string; desenhar: Aba }[] = [
 
 /** Um cargo: como aparece, o que pode e quem o tem. Quem não manda nele só olha. */
 export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
-  const { nucleo, conteudo, detalhe, direitos, irPara, mostrar, segurar, pintarBarra } = tela;
+  const { nucleo, salaId, conteudo, detalhe, direitos, irPara, mostrar, segurar, pintarBarra } = tela;
   const { id } = aberto;
   const achar = () => detalhe().cargos.find((cargo) => cargo.id === id);
   const cargo = () => achar() ?? aberto;
@@ -142,7 +142,15 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
       acompanhar();
     },
     async salvar() {
-      const { pedir, tentar, aviso } = nucleo;
+      const { pedir, tentar, aviso, api, ligacao } = nucleo;
+      // As permissões vão todas juntas: com a conexão caída, as que a pessoa não mexeu podem ter mudado sem aviso.
+      if (!ligacao.conectada()) {
+        const lido = await tentar(api.abrirSala(salaId));
+        if (!lido) return;
+        tela.mudarSala({ cargos: lido.cargos });
+        acompanhar();
+        if (!achar()) return;
+      }
       const [campos, enviado] = [mudados(), escrito];
       const resposta = await tentar(pedir('PATCH', `/cargos/${id}`, so(campos, enviado)));
       if (!resposta) return;

@@ -15,7 +15,7 @@ import { tagDe } from './relacao.ts';
 interface OpcoesDasConversas {
   conversa: Pick<Conversa, 'abrirSala' | 'mostrarInicio'>;
   abrirPerfil: AbrirPerfil;
-  listas: Pick<Listas, 'tirar'>;
+  listas: Pick<Listas, 'fechada'>;
 }
 
 const comPorLer = ({ usuario }: PessoaPublica, quantas: number): string =>
@@ -35,7 +35,7 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
   };
   async function fechar(salaId: string): Promise<void> {
     if (!(await tentar(pedir('DELETE', `/dms/${salaId}`)))) return;
-    listas.tirar(salaId);
+    listas.fechada(salaId);
     if (salaId === estado.pedida) conversa.mostrarInicio();
   }
 

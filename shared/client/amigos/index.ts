@@ -27,7 +27,8 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
     if (!resposta) return null;
     const { dm } = resposta;
     listas.acrescentar(dm);
-    if (dm.salaId === pagina.salaAtual()) return dm.salaId;
+    // Na tela, mas com outra sala já pedida, ela daria lugar a essa.
+    if (dm.salaId === pagina.salaAtual() && dm.salaId === estado.pedida) return dm.salaId;
     return (await conversa.abrirSala(dm.salaId)) ? dm.salaId : null;
   }
 
@@ -48,6 +49,7 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
   const novaMensagem = () => {
     conversa.mostrarInicio();
     abrirAba('todos');
+    casca.fecharGaveta();
   };
   casca.inicio.append(painel);
   casca.bolhas.prepend(conversas.bolhas);

@@ -5,6 +5,7 @@ import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha, de, rotulo } from '../presenca.ts';
 import type { PessoaPublica } from '../protocolo/registros.ts';
 import type { Presenca } from '../protocolo/rotas.ts';
+import { comoBotao } from '../ui/index.ts';
 import type { AcoesDeAmizade } from './acoes.ts';
 import type { RelacaoNaPagina } from './relacao.ts';
 
@@ -29,11 +30,8 @@ export function fotoComCartao(
 ): HTMLElement {
   const foto = avatar(pessoa, classe);
   foto.classList.add('abre-perfil');
-  foto.title = `Ver perfil de ${pessoa.usuario}`;
-  foto.addEventListener('click', (evento) => {
-    evento.stopPropagation();
-    abrirPerfil(pessoa.id, foto);
-  });
+  foto.dataset.id = `${pessoa.id} foto`;
+  comoBotao(foto, `Ver perfil de ${pessoa.usuario}`, () => abrirPerfil(pessoa.id, foto));
   return foto;
 }
 

@@ -41,7 +41,7 @@ export function listaViva<T>({ pedir, atual, mostrar }: Lugar<T>) {
     emDia: (): Promise<void> => lendo ?? ler(),
     /** Uma mudança que serve tanto ao que está na tela quanto à resposta que ainda vem. */
     mudar(fazer: (lista: T) => T): void {
-      noCaminho.push(fazer);
+      if (lendo) noCaminho.push(fazer);
       const lista = atual();
       if (lista !== null) mostrar(fazer(lista));
     },

@@ -3,6 +3,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { PessoaPublica } from '../protocolo/registros.ts';
 import type { ConversaDireta, Presenca } from '../protocolo/rotas.ts';
 import { listaViva } from './lista-viva.ts';
+import { relacaoCom } from './relacao.ts';
 
 type Amizades = NonNullable<Estado['amizades']>;
 type Conversas = NonNullable<Estado['conversas']>;
@@ -75,12 +76,14 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (tem(salaId)) tirar(salaId);
   });
-  // De quem não é amigo só se sabe a presença pelas salas que se abrem.
+  // De quem não é amigo só se sabe a presença pelas salas que se abrem. A de um amigo o servidor conta, e uma sala
+  // guardada a mostraria como era.
   pagina.observar(['presencas'], () => {
     const { presencas } = estado;
     for (const { outro } of estado.conversas ?? []) {
       const status = presencas[outro.id];
-      if (status && status !== outro.status) mudarPessoa(outro.id, { status, online: status !== 'offline' });
+      if (!status || status === outro.status || relacaoCom(estado, outro.id) === 'amigo') continue;
+      mudarPessoa(outro.id, { status, online: status !== 'offline' });
     }
   });
   pagina.observarJa(['detalhe'], () => {
@@ -98,7 +101,11 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
           ? lista
           : primeiro(lista, { ...dm, ultimaEm: Date.now(), naoLidas: 0 }),
       ),
-    tirar,
+    /** A pessoa fechou a conversa. Uma mensagem que chegou nisso já a abriu de novo, e só o servidor sabe. */
+    async fechada(salaId: string): Promise<void> {
+      tirar(salaId);
+      await conversas.ler();
+    },
   };
 }
 

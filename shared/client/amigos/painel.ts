@@ -123,6 +123,8 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
     return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convite);
   }
 
+  const vazios = guardadas(vazio);
+
   const naTela = () => pagina.modo() === 'inicio' && estado.abaDoInicio === 'amigos';
 
   function desenharLista(): void {
@@ -148,9 +150,12 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       );
     });
     if (comMenu?.isConnected === false) menu.fechar();
-    corpo.querySelector('.vazio')?.remove();
-    if (achadas.length === 0) {
-      corpo.append(vazio(procurado ? { simbolo: '🔎', texto: 'Ninguém com esse nome.' } : semNinguem));
+    const recado = procurado ? { simbolo: '🔎', texto: 'Ninguém com esse nome.' } : semNinguem;
+    const [novo] = achadas.length === 0 ? vazios([recado], ({ texto }) => texto) : [];
+    const antigo = corpo.querySelector('.vazio');
+    if (antigo !== novo) {
+      antigo?.remove();
+      if (novo) corpo.append(novo);
     }
     if (achadas.length > quantas) {
       resto = window.setTimeout(() => {

@@ -100,16 +100,19 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
   async function enviar(): Promise<void> {
     enviando = true;
     pintarBotao();
-    const pedido = ligacao.perguntar('chat:encaminhar', {
+    const resposta = await ligacao.perguntar('chat:encaminhar', {
       salaId: m.sala_id,
       mensagemId: m.id,
       destinos: destinos.filter((destino) => marcados.has(chaveDe(destino))).map(enderecoDe),
       comentario: comentario.value,
     });
-    const resposta = await tentar(pedido, 'Não consegui encaminhar.');
     enviando = false;
     pintarBotao();
-    if (!resposta) return;
+    if (!resposta.ok) {
+      const talvez = 'A conexão caiu e a mensagem pode ter ido. Confira antes de enviar de novo.';
+      aviso('caiu' in resposta ? talvez : resposta.erro || 'Não consegui encaminhar.', true);
+      return;
+    }
     fechar();
     const { enviadas, erros } = resposta;
     aviso(enviadas > 1 ? `Mensagem encaminhada para ${enviadas} lugares.` : 'Mensagem encaminhada.');

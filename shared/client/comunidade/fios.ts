@@ -11,16 +11,21 @@ interface Fio {
   juntar: (resposta: Comentario, abrir?: boolean) => HTMLElement;
 }
 
+interface OpcoesDosFios {
+  aoResponder: (comentario: Comentario) => void;
+  /** Foi apagado, com as respostas que tinha. */
+  aoSumir: (comentario: Comentario) => void;
+  rolagem: HTMLElement;
+}
+
 /** Os comentários de uma publicação: cada um abre um fio, e as respostas dele vêm dobradas embaixo. */
-export function criarFios(
-  praca: Praca,
-  post: Publicacao,
-  { aoResponder, rolagem }: { aoResponder: (comentario: Comentario) => void; rolagem: HTMLElement },
-) {
+export function criarFios(praca: Praca, post: Publicacao, { aoResponder, aoSumir, rolagem }: OpcoesDosFios) {
   const lista = el('div', { class: 'comentarios' });
   const fios = new Map<number, Fio>();
   /** O que a pessoa escreveu enquanto a lista ainda vinha. */
   let adiantados: Comentario[] | null = [];
+  /** A lista pode trazer o que a pessoa escreveu antes de o envio dela terminar. */
+  const desenhados = new Set<number>();
 
   const nota = (texto: string) => el('p', { class: 'dica vazio', role: 'status' }, texto);
   const conferirVazio = () => {
@@ -46,11 +51,13 @@ export function criarFios(
       abrir.textContent = aberto ? 'Ocultar respostas' : `Ver ${plural(quantas, 'resposta', 'respostas')}`;
     }
 
+    desenhados.add(comentario.id);
     const linha = linhaComentario(praca, post, comentario, {
       aoResponder,
       aoApagar() {
         elemento.remove();
         fios.delete(comentario.id);
+        aoSumir(comentario);
         conferirVazio();
         guardarFoco(rolagem);
       },
@@ -60,10 +67,12 @@ export function criarFios(
     const fio: Fio = {
       elemento,
       juntar(resposta, mostrar = false) {
+        desenhados.add(resposta.id);
         const nova = linhaComentario(praca, post, resposta, {
           aoResponder,
           aoApagar() {
             nova.remove();
+            aoSumir(resposta);
             pintar();
             guardarFoco(rolagem);
           },
@@ -80,6 +89,7 @@ export function criarFios(
   }
 
   function entrar(comentario: Comentario): void {
+    if (desenhados.has(comentario.id)) return;
     adiantados?.push(comentario);
     if (fios.size === 0) lista.replaceChildren();
     const fio = comentario.pai_id === null ? undefined : fios.get(comentario.pai_id);
@@ -94,10 +104,11 @@ export function criarFios(
     lista.replaceChildren(nota('Carregando comentários…'));
     try {
       const { comentarios } = await praca.nucleo.pedir('GET', `/comunidade/posts/${post.id}/comentarios`);
-      const jaVieram = new Set(comentarios.map(({ id }) => id));
       lista.replaceChildren();
       fios.clear();
-      for (const comentario of [...comentarios, ...(adiantados ?? []).filter(({ id }) => !jaVieram.has(id))]) {
+      desenhados.clear();
+      for (const comentario of [...comentarios, ...(adiantados ?? [])]) {
+        if (desenhados.has(comentario.id)) continue;
         if (comentario.pai_id === null) novoFio(comentario);
         else fios.get(comentario.pai_id)?.juntar(comentario);
       }

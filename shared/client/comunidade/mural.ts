@@ -20,6 +20,8 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
   const { pedir, pagina, aviso } = praca.nucleo;
   let semente = 0;
   let cartoes: Cartao[] = [];
+  /** O que já esteve aqui desde que se embaralhou, e não volta com uma página que vinha quando saiu. */
+  const vistas = new Set<number>();
   let temMais = false;
   let situacao: Situacao = 'parada';
   /** O pedido que vale. Um recarregar não espera pelo anterior, e a resposta dele já não interessa. */
@@ -30,7 +32,8 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
   const pe = el('div', { class: 'publicacoes-pe' });
   const { form, termos } = criarPublicar(praca, (post) => {
     // Um recarregar no meio do envio já pode tê-la trazido.
-    if (cartoes.some((cartao) => cartao.post.id === post.id)) return;
+    if (vistas.has(post.id)) return;
+    vistas.add(post.id);
     const cartao = criar(post, true);
     cartoes.unshift(cartao);
     lista.prepend(cartao.elemento);
@@ -78,15 +81,18 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
   }
 
   function chegou({ posts, temMais: haMais }: PaginaDePublicacoes): void {
-    const jaEstao = new Set(cartoes.map(({ post }) => post.id));
-    const novos = posts.filter(({ id }) => !jaEstao.has(id)).map((post) => criar(post));
+    const novas = posts.filter(({ id }) => !vistas.has(id));
+    for (const { id } of novas) vistas.add(id);
+    const novos = novas.filter(({ autor }) => !praca.recemEscondidos.has(autor.id)).map((post) => criar(post));
     cartoes.push(...novos);
     lista.append(...novos.map(({ elemento }) => elemento));
-    temMais = haMais && novos.length > 0;
+    temMais = haMais && novas.length > 0;
     situacao = 'parada';
   }
 
   async function carregar(): Promise<void> {
+    const antes = pagina.estado.comunidade;
+    praca.recemEscondidos.clear();
     const pedido = pedir('GET', `/comunidade/posts?semente=${semente}&pular=${cartoes.length}`);
     atual = pedido;
     situacao = 'carregando';
@@ -95,9 +101,10 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
     try {
       const { suspenso, moderador, denuncias, avisos, ...publicacoes } = await pedido;
       if (pedido !== atual) return;
-      // Quem já está na Atividade acabou de ler tudo.
-      const porLer = praca.aba() === 'atividade' ? pagina.estado.comunidade.avisos : avisos;
-      pagina.mudar({ comunidade: { suspenso, moderador, denuncias, avisos: porLer } });
+      // O que se anunciou, leu ou decidiu enquanto a página vinha é mais novo do que ela.
+      const agora = pagina.estado.comunidade;
+      const contagens = agora === antes ? { denuncias, avisos } : {};
+      pagina.mudar({ comunidade: { ...agora, suspenso, moderador, ...contagens } });
       coluna.classList.toggle('suspenso', suspenso);
       chegou(publicacoes);
     } catch (erro) {
@@ -117,6 +124,7 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
     carregar() {
       semente = Math.floor(Math.random() * SEMENTES);
       cartoes = [];
+      vistas.clear();
       temMais = false;
       lista.replaceChildren();
       praca.aVista();

@@ -42,30 +42,37 @@ export function opcaoVitrine({ pedir, tentar, aviso }: Nucleo, { sala, aoMudar }
     descricao,
   );
 
+  /** Uma mudança depois da outra: cada resposta traz a sala inteira, e a de antes desfaria a seguinte. */
+  let ultima = Promise.resolve();
+  let aSalvar = 0;
+
   /** O estado vem sempre da sala de agora: o registro com que a tela se desenhou pode já ter sido trocado. */
   function pintar(): void {
     // A mudança que está a caminho é a que vale.
-    if (marca.disabled) return;
+    if (aSalvar > 0) return;
     marca.checked = sala().publica === 1;
     descricao.hidden = !marca.checked;
   }
-  async function salvar(campos: { publica?: boolean; descricao: string }, dito: string): Promise<void> {
+  function salvar(campos: { publica?: boolean; descricao: string }, dito: string): void {
     const { id } = sala();
-    const resposta = await tentar(pedir('POST', `/salas/${encodeURIComponent(id)}/vitrine`, campos));
-    if (resposta) {
-      aoMudar(resposta.sala);
-      aviso(dito);
-    }
-    pintar();
+    aSalvar++;
+    ultima = ultima.then(async () => {
+      const resposta = await tentar(pedir('POST', `/salas/${encodeURIComponent(id)}/vitrine`, campos));
+      aSalvar--;
+      if (resposta) {
+        aoMudar(resposta.sala);
+        aviso(dito);
+      }
+      pintar();
+    });
   }
-  async function alternar(): Promise<void> {
+  function alternar(): void {
     const publica = marca.checked;
     descricao.hidden = !publica;
-    marca.disabled = true;
-    const dito = publica ? 'A sala agora aparece nas Salas abertas.' : 'A sala saiu das Salas abertas.';
-    await salvar({ publica, descricao: campo.value }, dito);
-    marca.disabled = false;
-    pintar();
+    salvar(
+      { publica, descricao: campo.value },
+      publica ? 'A sala agora aparece nas Salas abertas.' : 'A sala saiu das Salas abertas.',
+    );
   }
   function descrever(): void {
     salvar({ descricao: campo.value }, 'Descrição atualizada.');

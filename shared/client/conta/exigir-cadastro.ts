@@ -1,5 +1,6 @@
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
+import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
 import { criarVez, modal } from '../ui/index.ts';
@@ -10,7 +11,11 @@ import { pedirExclusao } from './excluir.ts';
  * Uma conta de antes destes dados existirem: até tê-los, o servidor recusa todo o resto, e a página não tem o que
  * mostrar. Só se sai daqui com eles salvos, pelo login ou sem a conta.
  */
-export function exigirCadastro(nucleo: Nucleo, eu: ContaPropria): void {
+export function exigirCadastro(
+  nucleo: Nucleo,
+  { notificacoes }: { notificacoes: Pick<Notificacoes, 'sair'> },
+  eu: ContaPropria,
+): void {
   const { api, pedir, plataforma } = nucleo;
   const { elemento, erro, conferidos } = camposDoCadastro(plataforma, eu, { comAceite: true });
   const conteudo = el(
@@ -43,6 +48,7 @@ export function exigirCadastro(nucleo: Nucleo, eu: ContaPropria): void {
     });
   const sair = () =>
     naVez(async () => {
+      await notificacoes.sair();
       // Sem rede também se sai: a página do login conclui a saída.
       await api.sair().catch(() => {});
       plataforma.aoPerderSessao();

@@ -126,7 +126,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     aberturas++;
     deixarSala();
     ouvirSala(null);
-    mudar({ detalhe: null, canalAtual: null, abaDoInicio });
+    mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presentes.ninguem });
     plataforma.aoMudarDeLugar(null, false);
   }
 

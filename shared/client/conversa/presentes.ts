@@ -64,6 +64,8 @@ export function ligarPresentes({ pagina, ligacao }: Nucleo) {
       const presencas = Object.fromEntries(membros.map(({ id, status }) => [id, status]));
       return { presencas, atividades: {}, ouvindo: {}, transmissoes };
     },
+    /** Fora das salas, a página não sabe o que as pessoas fazem. */
+    ninguem: { presencas: {}, atividades: {}, ouvindo: {} } satisfies Partial<QuemEsta>,
     saiu(): void {
       sabido = null;
     },

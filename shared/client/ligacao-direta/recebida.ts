@@ -6,6 +6,8 @@ import { sons } from '../sons.ts';
 
 const TOQUE_MS = 2600;
 const DURACAO_MS = 30_000;
+/** Um computador que dormiu tocando acorda muito depois: quem ligou pode já estar chamando de novo. */
+const TARDE_MS = 60_000;
 
 interface OpcoesDaRecebida {
   de: PessoaPublica;
@@ -70,7 +72,7 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
   function conferirPrazo(): boolean {
     if (Date.now() < fim || vigia.signal.aborted) return false;
     fechar();
-    aoRecusar(true);
+    if (Date.now() < fim + TARDE_MS) aoRecusar(true);
     return true;
   }
 
@@ -82,6 +84,10 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
   window.addEventListener('keydown', segurarTecla, { capture: true, signal: vigia.signal });
   // O gesto de voltar de um celular também não responde por ninguém.
   tela.addEventListener('cancel', (evento) => evento.preventDefault());
+  // Da segunda vez o navegador não pergunta.
+  tela.addEventListener('close', () => {
+    if (!vigia.signal.aborted) tela.showModal();
+  });
   document.addEventListener('visibilitychange', conferirPrazo, { signal: vigia.signal });
   const toque = setInterval(() => conferirPrazo() || sons.toque(), TOQUE_MS);
   const limite = setTimeout(conferirPrazo, DURACAO_MS);

@@ -109,7 +109,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     pagina.mudar({ eu });
     if (eu.cadastroIncompleto) {
       const { exigirCadastro } = await import('../conta/exigir-cadastro.ts');
-      exigirCadastro(nucleo, eu);
+      exigirCadastro(nucleo, { notificacoes }, eu);
       return;
     }
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
@@ -128,6 +128,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     await vestidos;
     const naLoja = plataforma.pedidoInicial('loja');
     if (naLoja) await recompensas.abrir();
+    await doacoes.agradecer();
     await presentes.mostrar();
     if (!naLoja) await recompensas.mostrarNovidades();
     await eventos.iniciar();

@@ -29,7 +29,11 @@ export function criarFaixa({ pagina, avatar, aviso }: Nucleo, assistir: (escolhi
         type: 'button',
         class: estado.assistindo.has(id) ? 'cartao-live assistindo' : 'cartao-live',
         'data-id': id,
-        onclick: () => (minha ? aviso('Você é quem está transmitindo.') : assistir(transmissao)),
+        onclick(evento: MouseEvent) {
+          if (minha) aviso('Você é quem está transmitindo.');
+          // O segundo clique de um duplo destacaria a janela que o primeiro abriu.
+          else if (evento.detail < 2) assistir(transmissao);
+        },
       },
       avatar(dona),
       el('b', {}, minha ? 'Você está transmitindo' : `${dona.usuario} está ao vivo`),

@@ -2,6 +2,7 @@ import { el } from '../dom.ts';
 import { ICONES_PERFIL, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { CapaDeAtividade } from '../protocolo/rotas.ts';
 import { haQuanto, tempoJogado } from './tempos.ts';
 
 interface Atividade {
@@ -19,7 +20,8 @@ export function atividadesDe(estado: Estado, usuarioId: string): Atividade[] {
   const canalId = Object.keys(vozes).find((id) => vozes[id]?.some((pessoa) => pessoa.usuarioId === usuarioId));
   const canal = detalhe?.canais.find(({ id }) => id === canalId);
   const onde = canal && `🔊 ${canal.nome}`;
-  const transmite = transmissoes.some(({ tipo, usuarioId: dono }) => dono === usuarioId && tipo !== 'camera');
+  const transmite =
+    detalhe !== null && transmissoes.some(({ tipo, usuarioId: dono }) => dono === usuarioId && tipo !== 'camera');
   const agora: Atividade[] = [];
   if (jogo) agora.push({ icone: 'jogo', rotulo: 'Jogando agora', nome: jogo, aoVivo: true });
   if (musica) {
@@ -31,17 +33,25 @@ export function atividadesDe(estado: Estado, usuarioId: string): Atividade[] {
 }
 
 /** A imagem só entra depois de carregada: se nenhuma vier, fica o ícone. */
-function porImagem(figura: HTMLElement, [endereco, ...outros]: string[], inteira: boolean): void {
-  if (!endereco) return;
-  const imagem = el('img', {
-    alt: '',
-    class: inteira && 'inteira',
-    draggable: 'false',
-    referrerpolicy: 'no-referrer',
-    onload: () => figura.replaceChildren(imagem),
-    onerror: () => porImagem(figura, outros, inteira),
-  });
-  imagem.src = endereco;
+async function porImagem(figura: HTMLElement, { capa, url, alt, logo }: CapaDeAtividade): Promise<void> {
+  for (const endereco of [capa, url, alt]) {
+    if (!endereco) continue;
+    const imagem = el('img', {
+      alt: '',
+      class: logo && 'inteira',
+      draggable: 'false',
+      referrerpolicy: 'no-referrer',
+    });
+    imagem.src = endereco;
+    const veio = await imagem.decode().then(
+      () => true,
+      () => false,
+    );
+    if (!veio) continue;
+    figura.classList.toggle('em-pe', endereco === capa);
+    figura.replaceChildren(imagem);
+    return;
+  }
 }
 
 function desenhar({ pedir }: Nucleo, { icone: desenho, rotulo, nome, detalhe, aoVivo }: Atividade): HTMLElement {
@@ -50,7 +60,7 @@ function desenhar({ pedir }: Nucleo, { icone: desenho, rotulo, nome, detalhe, ao
   async function procurarImagem(pergunta: Record<string, string>): Promise<void> {
     const achada = await pedir('GET', `/atividades/capa?${new URLSearchParams(pergunta)}`);
     if (achada.nome) titulo.textContent = titulo.title = achada.nome;
-    porImagem(figura, [achada.capa, achada.url, achada.alt].filter(Boolean) as string[], achada.logo);
+    await porImagem(figura, achada);
   }
   // Sem resposta, o nome e o ícone já dizem tudo.
   if (desenho === 'jogo') procurarImagem({ jogo: nome }).catch(() => {});

@@ -10,6 +10,7 @@ import { selo } from '../niveis/selo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha } from '../presenca.ts';
 import { selos } from '../selos.ts';
+import { comoBotao } from '../ui/index.ts';
 import { criarControleDeVolume } from '../voz/volume.ts';
 import { colunaDeAtividades } from './atividades.ts';
 import type { OpcoesDoPerfil } from './index.ts';
@@ -20,6 +21,7 @@ interface Pedido {
   usuarioId: string;
   ancora: HTMLElement;
   vista?: Omit<PessoaDoCartao, 'id'>;
+  aoConversar?: () => void;
 }
 
 const AMIZADE = {
@@ -50,8 +52,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
       abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario, token });
     };
     retrato.classList.add('ampliavel');
-    retrato.title = 'Ver foto';
-    retrato.addEventListener('click', ampliar);
+    comoBotao(retrato, 'Ver foto', ampliar);
   }
   // Um apelido só vale na sala: com o código ao lado dele, ninguém acharia a pessoa.
   const comCodigo = apelido && conta ? tagDe({ usuario: conta, codigo: codigo ?? null }) : `#${codigo}`;
@@ -78,8 +79,9 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 }
 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
-export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId, ancora, vista }: Pedido): void {
-  const { pagina, popover, pedir, tentar, aviso, ligacao } = nucleo;
+export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedido): void {
+  const { usuarioId, ancora, vista, aoConversar } = pedido;
+  const { pagina, popover, pedir, tentar, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -94,6 +96,9 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     return el('button', { type: 'button', class: `btn ${classe}`, onclick: fechar }, icone(desenho), texto);
   };
 
+  async function conversar(): Promise<void> {
+    if (await opcoes.abrirDmCom(usuarioId)) aoConversar?.();
+  }
   async function pedirAmizade(): Promise<void> {
     const resposta = await tentar(pedir('POST', '/amigos/pedidos', { usuarioId }));
     if (!resposta) return;
@@ -109,7 +114,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     amizade.disabled = parado;
     const { chamar } = opcoes;
     return [
-      botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', () => opcoes.abrirDmCom(usuarioId)),
+      botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', conversar),
       relacao === 'amigo' &&
         chamar !== undefined &&
         botao('btn-fantasma', ICONES.telefone, 'Ligar', () => chamar(usuarioId)),
@@ -120,10 +125,10 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
   const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),
+    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
     estado.eu?.fundador === true &&
       darPresente !== undefined &&
       botao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
-    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
   ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));
@@ -133,10 +138,12 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
   ].filter((extra) => extra !== false && extra !== null);
 
   const aoEnviar = () => {
+    // Quem já foi fazer outra coisa continua nela.
+    if (popover.aberto() !== cartao) return;
     popover.fechar();
-    opcoes.abrirDmCom(usuarioId);
+    conversar();
   };
-  const mensagem = souEu ? null : campoDeMensagem(pessoa, { ligacao, aoEnviar });
+  const mensagem = souEu ? null : campoDeMensagem(nucleo, pessoa, aoEnviar);
   const cartao = el(
     'section',
     { class: 'voz-popover perfil', role: 'dialog', 'aria-label': `Perfil de ${usuario}`, tabindex: -1 },

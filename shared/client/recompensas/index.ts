@@ -38,7 +38,7 @@ export function ligarRecompensas(
   const abrir = abridor(
     nucleo,
     () => import('./loja.ts'),
-    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar }),
+    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar, recarregar: carregar }),
   );
   const gerenciar = abridor(
     nucleo,
@@ -85,6 +85,7 @@ export function ligarRecompensas(
     caiu = false;
   });
   ligacao.ouvir('loja:itens', ({ itens }) => aplicar(itens));
+  notificacoes.aoAbrir('loja', abrir);
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
     if (document.hasFocus()) return;

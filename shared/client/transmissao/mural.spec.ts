@@ -90,7 +90,9 @@ test('uma transmissão que acaba diz isso antes de sair, e uma recusada não dei
   expect(await fazer(page, 'return enviados')).toEqual([]);
 });
 
-test('só as câmeras do canal abrem sozinhas, e as dispensadas esperam acabar', async ({ page }) => {
+test('só as câmeras do canal abrem sozinhas, e uma que se fechou não volta nem depois de se ver outra sala', async ({
+  page,
+}) => {
   const sincronizar = (canal: string | null, lista: string) =>
     fazer(page, `mural.sincronizarCameras([${lista}], ${JSON.stringify(canal)}, 'eu'); await null; return mural.ids()`);
   const lista = "tela('1'), camera('2'), camera('3', { canalId: 'outro' }), camera('4', { usuarioId: 'eu' })";
@@ -99,9 +101,10 @@ test('só as câmeras do canal abrem sozinhas, e as dispensadas esperam acabar',
   await page.locator('.mural-item').hover();
   await page.getByRole('button', { name: 'Parar de assistir' }).click();
   expect(await sincronizar('c', lista)).toEqual([]);
+  expect(await sincronizar(null, '')).toEqual([]);
+  expect(await sincronizar('c', lista)).toEqual([]);
   // Acabou e começou outra vez: é outra.
-  expect(await sincronizar('c', "tela('1')")).toEqual([]);
-  expect(await sincronizar('c', "camera('2')")).toEqual(['2']);
+  expect(await sincronizar('c', "camera('5')")).toEqual(['5']);
   await fazer(page, 'mural.fecharForaDe(null)');
   expect(await fazer(page, 'return mural.ids()')).toEqual([]);
 });

@@ -50,8 +50,10 @@ export function createMural({
   aoSair,
 }: OpcoesDoMural) {
   const janelas = new Map<string, Aberta>();
-  /** As que a pessoa fechou, e as câmeras que não abriram: sozinhas, elas não voltam. */
+  /** As que a pessoa fechou: sozinhas, elas não voltam. */
   const dispensadas = new Set<string>();
+  /** As câmeras que não abriram não se tentam de novo enquanto estiverem na lista. */
+  const recusadas = new Set<string>();
   let focado: string | null = null;
 
   function arrumar(): void {
@@ -162,14 +164,16 @@ export function createMural({
     },
     /** As câmeras de quem está no mesmo canal de voz abrem sozinhas, enquanto cabem. */
     sincronizarCameras(lista: readonly Transmissao[], canalId: string | null, euId: string): void {
-      for (const id of [...dispensadas]) if (!lista.some((outra) => outra.id === id)) dispensadas.delete(id);
-      if (canalId === null) return;
+      for (const id of recusadas) if (!lista.some((outra) => outra.id === id)) recusadas.delete(id);
+      if (canalId === null || !ligacao.conectada()) return;
       for (const transmissao of lista) {
         const { id, tipo } = transmissao;
         const deOutra = tipo === 'camera' && transmissao.canalId === canalId && transmissao.usuarioId !== euId;
-        if (!deOutra || janelas.has(id) || dispensadas.has(id) || janelas.size >= MAX_PADRAO) continue;
+        if (!deOutra || janelas.has(id) || janelas.size >= MAX_PADRAO) continue;
+        if (dispensadas.has(id) || recusadas.has(id)) continue;
         abrir(transmissao).then(({ ok }) => {
-          if (!ok) dispensadas.add(id);
+          // Numa queda, a resposta é só que ela não veio.
+          if (!ok && ligacao.conectada()) recusadas.add(id);
         });
       }
     },
@@ -185,8 +189,12 @@ export function createMural({
       [...janelas.values()].some(({ viewer }) => viewer?.handleSignal(de, dados)),
     handleHostCaiu: ({ id, gracaMs }: { id: string; gracaMs: number }): void =>
       janelas.get(id)?.viewer?.handleHostCaiu(gracaMs),
-    handleHostVoltou: ({ id, hostSocket }: { id: string; hostSocket: string }): void =>
-      janelas.get(id)?.viewer?.handleHostVoltou(hostSocket),
+    handleHostVoltou({ id, hostSocket }: { id: string; hostSocket: string }): void {
+      const viewer = janelas.get(id)?.viewer;
+      if (viewer) viewer.handleHostVoltou(hostSocket);
+      // Quem assistia antes de uma troca de versão e abriu a página de novo já não assiste.
+      else ligacao.contar('stream:parar', { id });
+    },
     handleEncerrada(id: string): void {
       const aberta = janelas.get(id);
       if (!aberta) return;

@@ -85,25 +85,30 @@ export function criarEscolhaDeSom(): { elemento: HTMLElement; valor: () => Escol
     if (somDoNavegador) return 'navegador';
     return dispositivos.find((cada) => PARECE_SOM_DO_PC.test(cada.nome))?.deviceId ?? '';
   }
-  async function carregar(pedirPermissao = false): Promise<void> {
-    lista.disabled = true;
-    procurarDeNovo.disabled = true;
-    dispositivos = await procurar(pedirPermissao);
+  function mostrar(): void {
     lista.replaceChildren(
       ...(somDoNavegador ? [new Option('🔊 Som da janela, tela ou guia escolhida', 'navegador')] : []),
       ...dispositivos.map(({ deviceId, nome }, i) => new Option(`🎚️ ${nome || `Entrada de áudio ${i + 1}`}`, deviceId)),
       new Option('🔇 Sem som', ''),
     );
     lista.value = preferida();
+    dica.textContent = explicar(valor());
+  }
+  async function carregar(pedirPermissao = false): Promise<void> {
+    lista.disabled = true;
+    procurarDeNovo.disabled = true;
+    dispositivos = await procurar(pedirPermissao);
+    mostrar();
     lista.disabled = false;
     procurarDeNovo.disabled = false;
-    dica.textContent = explicar(valor());
   }
   lista.addEventListener('change', () => {
     const escolha = valor();
     gravarTextoLocal(CHAVE_SOM_WEB, escolha.tipo === 'dispositivo' ? `disp:${escolha.nome}` : escolha.tipo);
     dica.textContent = explicar(escolha);
   });
+  // Quem não espera pelos dispositivos também transmite com som.
+  mostrar();
   carregar();
 
   return {

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { presetDeQualidade } from './qualidade.ts';
 import { createHostSession } from './transmissor.ts';
 
+const OFERTA = 'm=video 9 UDP/TLS/RTP/SAVPF 102\r\na=fmtp:102 packetization-mode=1\r\n';
+
 /** Uma conexão que só muda de estado quando o teste manda. */
 class Conexao {
   static todas: Conexao[] = [];
@@ -27,7 +29,10 @@ class Conexao {
       { sender: this.sender, receiver: { track: { kind: 'video' } }, direction: 'sendonly', setCodecPreferences() {} },
     ];
   }
-  createOffer = async ({ iceRestart }: RTCOfferOptions) => ({ type: 'offer', sdp: iceRestart ? 'outro caminho' : '' });
+  createOffer = async ({ iceRestart }: RTCOfferOptions) => ({
+    type: 'offer',
+    sdp: iceRestart ? 'outro caminho' : OFERTA,
+  });
   async setLocalDescription(descricao: object) {
     this.localDescription = { toJSON: () => descricao };
   }
@@ -62,7 +67,7 @@ async function transmitir(...espectadores: string[]) {
     getTid: () => 't',
   });
   for (const id of espectadores) await sessao.addViewer(id);
-  return { sessao, procuras: () => enviados.filter((sinal) => sinal.includes('outro caminho')).length };
+  return { sessao, enviados, procuras: () => enviados.filter((sinal) => sinal.includes('outro caminho')).length };
 }
 
 test('uma oscilação se cura sozinha; um caminho perdido se procura três vezes, e depois se desiste', async () => {
@@ -90,7 +95,9 @@ test('uma oscilação se cura sozinha; um caminho perdido se procura três vezes
 });
 
 test('a subida se divide só entre quem olha', async () => {
-  const { sessao } = await transmitir('a', 'b', 'c');
+  const { sessao, enviados } = await transmitir('a', 'b', 'c');
+  // Quem chega a uma transmissão cheia não fica com a parte pequena quando os outros saem.
+  for (const oferta of enviados) expect(oferta).toContain('x-google-max-bitrate=12000');
   const taxas = () => Conexao.todas.map(({ codificacao }) => codificacao.active && codificacao.maxBitrate);
   await vi.advanceTimersByTimeAsync(400);
   expect(taxas()).toEqual([8_333_000, 8_333_000, 8_333_000]);

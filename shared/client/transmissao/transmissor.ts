@@ -84,9 +84,9 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
     const ajustes = getSettings();
     preferCodec(pc, ajustes);
     const { sdp = '' } = await pc.createOffer({ iceRestart });
-    const maxBitrate = taxa();
-    const startBitrate = Math.min(ajustes.startBitrate, maxBitrate);
-    const pedida = mungeSdp(semDicas(sdp), { ...ajustes, maxBitrate, startBitrate });
+    // O máximo da oferta vale até a próxima: a parte de cada um, que muda com quem chega e sai, fica só nas taxas.
+    const startBitrate = Math.min(ajustes.startBitrate, taxa());
+    const pedida = mungeSdp(semDicas(sdp), { ...ajustes, startBitrate });
     await pc.setLocalDescription({ type: 'offer', sdp: pedida });
     if (pc.localDescription && eDeAgora(id, espectador)) {
       enviar(id, { type: 'offer', sdp: pc.localDescription.toJSON() });

@@ -1,5 +1,6 @@
 export { busca } from './busca.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
+export { comoBotao } from './como-botao.ts';
 export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
 export { criarFila } from './fila.ts';
@@ -18,5 +19,6 @@ export {
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
+export { esperarSossego } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
 export { criarVez } from './vez.ts';

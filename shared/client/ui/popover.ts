@@ -61,6 +61,14 @@ export function criarPopover(): Popover {
   }
   // Um telefone que gira, ou o teclado dele que sobe, deixaria a caixa fora da tela.
   window.addEventListener('resize', reposicionar);
+  // O que rola leva a âncora, e a caixa vai junto; sem a âncora à vista, ela falaria de outra coisa.
+  function acompanhar({ target }: Event): void {
+    if (!atual || !(target instanceof Node) || !target.contains(atual.ancora)) return;
+    const { top, bottom } = atual.ancora.getBoundingClientRect();
+    if (bottom < 0 || top > window.innerHeight) fechar();
+    else reposicionar();
+  }
+  document.addEventListener('scroll', acompanhar, { capture: true, passive: true });
 
   return {
     abrir(elemento, ancora, onde) {
