@@ -245,6 +245,16 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(caixa).toHaveValue('o que eu ia dizer');
   await expect(caixa).not.toBeFocused();
 
+  // Sem nenhum canal em que ela entre, o que se disse sai da tela; de volta, ele se abre sozinho.
+  const { canais } = await pedirComo<{ canais: { id: string; nome: string }[] }>(ana, 'GET', `/salas/${salaId}/canais`);
+  const geral = canais.find(({ nome }) => nome === 'geral')?.id;
+  await escrever(ana, 'só entre nós');
+  await expect(bia.getByText('só entre nós')).toBeVisible();
+  await pedirComo(ana, 'PATCH', `/canais/${geral}`, { permissoes: { verRestrito: true } });
+  await expect(bia.getByText('só entre nós')).toHaveCount(0);
+  await pedirComo(ana, 'PATCH', `/canais/${geral}`, { permissoes: {} });
+  await expect(bia.getByText('só entre nós')).toBeVisible();
+
   await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
   await expect(bia.getByRole('alert')).toHaveText('Essa sala foi excluída.');
   await expect(bia.locator('#titulo-sala')).toHaveText('Fica');
