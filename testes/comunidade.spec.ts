@@ -141,7 +141,7 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   await atalho(mod).click();
   for (const nome of ['Teo', 'Luana', 'Davi']) {
     const page = await abrirPessoa(browser, servidor.url, nome, '/termos');
-    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe' });
+    await pedirComo(page, 'POST', `/comunidade/posts/${id}/denunciar`, { motivo: 'golpe', detalhe: 'x'.repeat(400) });
     await page.context().close();
   }
   await expect(atalho(mod)).toHaveAccessibleName(/esperando$/);
@@ -152,12 +152,16 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   const caso = publicacao(mod, 'Dobre seus pontos');
   await expect(caso).toContainText('fora do ar');
   await expect(caso.getByRole('listitem')).toHaveCount(3);
+  // Nada do que alguém escreve empurra as decisões para fora do cartão.
+  expect(await caso.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   // Uma denúncia mais grave que chega não troca o que está debaixo do ponteiro.
   const outra = await publicar(gui, 'Me chama no privado');
   const nina = await abrirPessoa(browser, servidor.url, 'Nina', '/termos');
   await pedirComo(nina, 'POST', `/comunidade/posts/${outra}/denunciar`, { motivo: 'violencia' });
-  await expect(mod.locator('.denuncia')).toHaveText([/Dobre seus pontos/, /Me chama no privado/]);
-  await publicacao(mod, 'Me chama no privado').getByRole('button', { name: 'Manter no ar' }).click();
+  const maisGrave = publicacao(mod, 'Me chama no privado');
+  await expect(maisGrave).toBeVisible();
+  await expect(mod.locator('.denuncia').first()).toContainText('Dobre seus pontos');
+  await maisGrave.getByRole('button', { name: 'Manter no ar' }).click();
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
   await expect(caso).toHaveCount(0);

@@ -3,6 +3,7 @@ import type { Publicacao } from '../protocolo/comunidade.ts';
 import type { PaginaDoAutor } from '../protocolo/rotas.ts';
 import { criarCartao } from './cartao.ts';
 import { type CriarSecao, criarLeitura } from './secao.ts';
+import { CONTA_SUSPENSA } from './textos.ts';
 import { vazio } from './vazio.ts';
 
 const total = (quantos: number, um: string, muitos: string) =>
@@ -46,7 +47,10 @@ export const criarMinhas: CriarSecao = (praca, quadro) => {
     ultima = posts.at(-1) ?? ultima;
     lista.append(...posts.map((post) => criarCartao(praca, post, { aoSair: carregar }).elemento));
     pintarCabeca(resumo);
-    if (!ultima) {
+    if (!ultima && resumo.publicacoes > 0) {
+      // As de uma conta suspensa não aparecem nem para ela, mas ela publicou.
+      pe.append(el('div', { class: 'caixa-aviso' }, CONTA_SUSPENSA));
+    } else if (!ultima) {
       const publicar = () => quadro.abrir('mural');
       const botao = el('button', { type: 'button', class: 'btn btn-primario', onclick: publicar }, 'Publicar algo');
       pe.append(vazio('📝', 'Você ainda não publicou nada. Que tal começar agora?', botao));

@@ -6,6 +6,7 @@ import { criarCartao } from './cartao.ts';
 import type { Cartao } from './praca.ts';
 import { criarPublicar } from './publicar.ts';
 import type { CriarSecao } from './secao.ts';
+import { CONTA_SUSPENSA } from './textos.ts';
 import { vazio } from './vazio.ts';
 
 /** A maior semente que o servidor distingue. */
@@ -39,11 +40,7 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
     lista.prepend(cartao.elemento);
     pintarPe();
   });
-  const suspensa = el(
-    'div',
-    { class: 'caixa-aviso publicar-suspenso' },
-    'Sua conta está suspensa da Comunidade por violar os Termos de Uso: você pode ver o mural, mas não publicar nem comentar.',
-  );
+  const suspensa = el('div', { class: 'caixa-aviso publicar-suspenso' }, CONTA_SUSPENSA);
   const coluna = el('div', { class: 'coluna' }, form, termos, suspensa, lista, pe);
 
   function criar(post: Publicacao, chegando = false): Cartao {

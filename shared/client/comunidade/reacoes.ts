@@ -17,7 +17,7 @@ async function abrirTodas({ popover, tentar }: Nucleo, ancora: HTMLElement, aoEs
     aoEscolher(emoji);
   });
   painel.classList.add('emoji-solto');
-  popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
+  popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio', fechaAoRolar: true });
 }
 
 /** As reações mais usadas ao lado do botão, e o caminho para todas. */
@@ -33,7 +33,7 @@ export function abrirReacoes(nucleo: Nucleo, ancora: HTMLElement, aoEscolher: Es
   );
   const todas = botao('Mais emojis', icone(ICONES.reagir), () => abrirTodas(nucleo, ancora, aoEscolher));
   const barra = el('div', { class: 'voz-popover reacoes-rapidas' }, ...rapidas, todas);
-  popover.abrir(barra, ancora, { lado: 'acima' });
+  popover.abrir(barra, ancora, { lado: 'acima', fechaAoRolar: true });
   rapidas[0]?.focus({ preventScroll: true });
 }
 

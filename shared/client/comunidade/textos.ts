@@ -1,5 +1,8 @@
 import type { AvisoDaComunidade } from '../protocolo/comunidade.ts';
 
+export const CONTA_SUSPENSA =
+  'Sua conta está suspensa da Comunidade por violar os Termos de Uso: você pode ver o mural, mas não publicar nem comentar.';
+
 export const plural = (quantos: number, um: string, muitos: string): string =>
   `${quantos} ${quantos === 1 ? um : muitos}`;
 

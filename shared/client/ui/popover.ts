@@ -31,8 +31,13 @@ export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Ele
   };
 }
 
+interface ComoAbre extends OndeFica {
+  /** Para o que fala de uma linha da lista: rolada por baixo, ela deixa a caixa ao lado de outra. */
+  fechaAoRolar?: boolean;
+}
+
 export interface Popover {
-  abrir<Elemento extends HTMLElement>(elemento: Elemento, ancora: Element, onde?: OndeFica): Elemento;
+  abrir<Elemento extends HTMLElement>(elemento: Elemento, ancora: Element, onde?: ComoAbre): Elemento;
   fechar(): void;
   reposicionar(): void;
   aberto(): HTMLElement | null;
@@ -44,7 +49,7 @@ export const posicionarAncorado = (elemento: HTMLElement, ancora: Element, onde:
 
 /** Uma caixa aberta por vez, ao lado do que a abriu. A página tem uma só, que todos dividem. */
 export function criarPopover(): Popover {
-  let atual: { elemento: HTMLElement; ancora: Element; onde?: OndeFica; largar: () => void } | null = null;
+  let atual: { elemento: HTMLElement; ancora: Element; onde?: ComoAbre; largar: () => void } | null = null;
 
   function fechar(): void {
     if (!atual) return;
@@ -61,13 +66,6 @@ export function criarPopover(): Popover {
   }
   // Um telefone que gira, ou o teclado dele que sobe, deixaria a caixa fora da tela.
   window.addEventListener('resize', reposicionar);
-  // O que rola leva a âncora, e a caixa vai junto; sem a âncora à vista, ela falaria de outra coisa.
-  function acompanhar({ target }: Event): void {
-    if (!atual || !(target instanceof Node) || !target.contains(atual.ancora)) return;
-    const { top, bottom } = atual.ancora.getBoundingClientRect();
-    if (bottom < 0 || top > window.innerHeight) fechar();
-    else reposicionar();
-  }
 
   return {
     abrir(elemento, ancora, onde) {
@@ -76,17 +74,18 @@ export function criarPopover(): Popover {
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
       const rolagem = new AbortController();
-      document.addEventListener('scroll', acompanhar, { capture: true, passive: true, signal: rolagem.signal });
-      const desistir = vigiarSaida(elemento, fechar);
-      atual = {
-        elemento,
-        ancora,
-        onde,
-        largar() {
-          rolagem.abort();
-          desistir();
-        },
+      const seFora = ({ target }: Event) => {
+        if (!(target instanceof Node) || !elemento.contains(target)) fechar();
       };
+      for (const gesto of onde?.fechaAoRolar ? ['wheel', 'touchmove'] : []) {
+        document.addEventListener(gesto, seFora, { capture: true, passive: true, signal: rolagem.signal });
+      }
+      const desistir = vigiarSaida(elemento, fechar);
+      const largar = () => {
+        rolagem.abort();
+        desistir();
+      };
+      atual = { elemento, ancora, onde, largar };
       return elemento;
     },
     fechar,
