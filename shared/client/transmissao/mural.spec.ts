@@ -90,7 +90,9 @@ test('uma transmissão que acaba diz isso antes de sair, e uma recusada não dei
   expect(await fazer(page, 'return enviados')).toEqual([]);
 });
 
-test('só as câmeras do canal abrem sozinhas, e uma que se fechou não volta nem depois de se ver outra sala', async ({ page }) => {
+test('só as câmeras do canal abrem sozinhas, e uma que se fechou não volta nem depois de se ver outra sala', async ({
+  page,
+}) => {
   const sincronizar = (canal: string | null, lista: string) =>
     fazer(page, `mural.sincronizarCameras([${lista}], ${JSON.stringify(canal)}, 'eu'); await null; return mural.ids()`);
   const lista = "tela('1'), camera('2'), camera('3', { canalId: 'outro' }), camera('4', { usuarioId: 'eu' })";

@@ -29,7 +29,10 @@ class Conexao {
       { sender: this.sender, receiver: { track: { kind: 'video' } }, direction: 'sendonly', setCodecPreferences() {} },
     ];
   }
-  createOffer = async ({ iceRestart }: RTCOfferOptions) => ({ type: 'offer', sdp: iceRestart ? 'outro caminho' : OFERTA });
+  createOffer = async ({ iceRestart }: RTCOfferOptions) => ({
+    type: 'offer',
+    sdp: iceRestart ? 'outro caminho' : OFERTA,
+  });
   async setLocalDescription(descricao: object) {
     this.localDescription = { toJSON: () => descricao };
   }
