@@ -10,6 +10,8 @@ import { abrirDupla, maiorSilencio, ouvirSeNua, quandoOuvir, recomecar, SEM_MARC
 import { medir } from './quadro.ts';
 
 const SEGUNDOS = 6;
+/** Mede-se a chamada em curso: a página que acabou de abrir e as conexões que se procuram gastam por fora dela. */
+const ASSENTAR_MS = 3000;
 const CORTE_MS = 10_000;
 
 const pasta = mkdtempSync(join(tmpdir(), 'quorbel-medir-'));
@@ -294,6 +296,7 @@ try {
 
   const seis = await abrirSala(6);
   const gastoEm = async () => {
+    await seis[0]?.waitForTimeout(ASSENTAR_MS);
     const antes = await gasto(navegador);
     await seis[0]?.waitForTimeout(SEGUNDOS * 1000);
     return (await gasto(navegador)) - antes;

@@ -163,7 +163,8 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao) || bot.ehSocket(para)) return;
     if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
-    else if (limites.temFicha('sinalRecusado', conexao)) {
+    // O que ia para quem acabou de sair da voz só se perde.
+    else if (voz.canalDoSocket(para) && limites.temFicha('sinalRecusado', conexao)) {
       log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
     }
   });

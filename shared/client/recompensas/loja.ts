@@ -36,7 +36,10 @@ function criarExtrato({ pedir }: Nucleo): HTMLElement {
           : frase('Nenhum movimento ainda.'),
       (falha) => frase(textoDaFalha(falha)),
     );
-    if (minha === vez) linhas.replaceChildren(novas);
+    if (minha !== vez) return;
+    linhas.replaceChildren(novas);
+    // Fica no fim da loja: aberto fora da vista, pareceria que o clique não fez nada.
+    extrato.scrollIntoView({ block: 'nearest' });
   }
   const extrato = el(
     'details',
@@ -67,6 +70,12 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
     doar();
   };
 
+  /** Os pontos podem ter sido gastos noutro aparelho. */
+  async function conferirConta(): Promise<void> {
+    const antes = pagina.estado.eu;
+    const resposta = await pedir('GET', '/auth/eu').catch(() => null);
+    if (resposta && pagina.estado.eu === antes) pagina.mudar({ eu: resposta.usuario });
+  }
   /** Um pedido que muda a própria conta. O botão só volta se não deu certo: com a conta nova vem outro. */
   async function mudarConta(botao: HTMLButtonElement, pedido: () => Promise<{ usuario: ContaPropria }>) {
     botao.disabled = true;
@@ -85,7 +94,10 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
     if (!sim) return;
     const comprado = await mudarConta(botao, () => pedir('POST', '/loja/comprar', { item: id, usar: true, preco }));
     if (comprado) aviso(`🐉 ${nome} é seu! Todo mundo já vê a sua borda nova.`);
-    else recarregar();
+    else {
+      recarregar();
+      conferirConta();
+    }
   }
   const usar = (botao: HTMLButtonElement, { id }: Fundo) =>
     mudarConta(botao, () => pedir('POST', '/perfil/fundo', { fundo: id }));
@@ -180,6 +192,7 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
   );
   const parar = pagina.observar(['eu', 'itensDaLoja'], desenhar);
   desenhar();
+  conferirConta();
   const fechar = modal({
     titulo: '🐉 Recompensas Quorbel',
     largo: true,

@@ -105,7 +105,7 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
       await pc.setRemoteDescription(oferta);
       const { sdp = '' } = await pc.createAnswer();
       await pc.setLocalDescription({ type: 'answer', sdp: copiarDaOferta(sdp, oferta.sdp ?? '') });
-      if (pc.localDescription) enviar({ type: 'answer', sdp: pc.localDescription.toJSON() });
+      if (pc.localDescription) enviar({ type: 'answer', sdp: pc.localDescription.toJSON(), oferta: origemDe(oferta) });
       // Uma conexão nova do outro lado começa mandando imagem.
       if (!vendo) enviar({ type: 'vendo', vendo });
     } catch (erro) {

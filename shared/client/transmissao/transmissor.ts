@@ -1,5 +1,6 @@
 import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
+import { respondeA } from '../voz/sinais.ts';
 import { criarEstatisticas } from './estatisticas.ts';
 import { anotarFalha } from './falhas.ts';
 import { type AjustesDeCodificacao, bitratePorEspectador } from './qualidade.ts';
@@ -245,8 +246,10 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
       if (!espectador || !sinal || sinal.type === 'offer') return false;
       // Páginas antigas não dizem de que transmissão falam.
       if (sinal.tid !== undefined && getTid() !== null && sinal.tid !== getTid()) return false;
-      if (sinal.type === 'answer') aoResponderem(de, espectador, sinal.sdp);
-      else if (sinal.type === 'ice') espectador.pc.addIceCandidate(sinal.candidate).catch(() => {});
+      if (sinal.type === 'answer') {
+        // A resposta a uma conexão que já se refez deixaria esta parada.
+        if (respondeA(espectador.pc.localDescription, sinal)) aoResponderem(de, espectador, sinal.sdp);
+      } else if (sinal.type === 'ice') espectador.pc.addIceCandidate(sinal.candidate).catch(() => {});
       else if (sinal.type === 'vendo' && sinal.vendo !== espectador.vendo) {
         espectador.vendo = sinal.vendo;
         applyLiveEncoding();

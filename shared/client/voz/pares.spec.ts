@@ -16,6 +16,7 @@ const codigo = `
   const esperar = (ms) => new Promise((pronto) => setTimeout(pronto, ms));
 
   /** Alguém na chamada; o que manda chega ao outro um pouco depois, como pela rede. */
+  window.esperar = esperar;
   window.criar = (id, hz) => {
     const pessoa = { sinais: [], voz: hz ? tom(hz) : null, ouvidos: new Map() };
     pessoa.pares = criarPares({
@@ -67,6 +68,18 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
   // Uma recomeça sem dizer: a outra percebe pela oferta.
   await fazer("pessoa('a').pares.fechar('b'); abrir('a', 'b')");
   await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+
+  // Uma recomeça antes de a outra responder: a resposta atrasada não estraga a conexão nova, que se liga sem conserto.
+  const ofertasDeA = "pessoa('a').sinais.filter((tipo) => tipo === 'oferta').length";
+  const antes = await page.evaluate<number>(ofertasDeA);
+  await fazer(`
+    for (let vez = 0; vez < 3; vez++) {
+      pessoa('a').pares.fechar('b');
+      abrir('a', 'b', { ofertante: true, recriar: true });
+      await esperar(80);
+    }`);
+  await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+  expect(await page.evaluate(ofertasDeA)).toBe(antes + 3);
 
   // Quem entrou sem microfone guardou o lugar dele, dos dois lados, e ninguém negocia de novo.
   await fazer("criar('c'); criar('d'); abrir('d', 'c')");

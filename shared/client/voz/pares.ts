@@ -1,6 +1,6 @@
 import type { ObterIce } from '../ice.ts';
 import { esperaAposPerda, PRAZO_CONECTAR_MS, proximoPasso, RECENTE_MS } from './recuperacao.ts';
-import { ehDoBot, lerSinal, origemDe, type SinalDeVoz } from './sinais.ts';
+import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from './sinais.ts';
 
 interface OpcoesDosPares {
   obterIce: ObterIce;
@@ -28,8 +28,8 @@ interface Par {
   ofertando: boolean;
   tentativas: number;
   relogio: ReturnType<typeof setTimeout> | undefined;
-  /** A última oferta, ou o começo. */
-  ofertouEm: number;
+  /** A última oferta, o começo, ou quando se ligou. */
+  mexeuEm: number;
 }
 
 interface Abertura {
@@ -97,7 +97,7 @@ export function criarPares({
       ofertando: false,
       tentativas: como.tentativas ?? 0,
       relogio: undefined,
-      ofertouEm: Date.now(),
+      mexeuEm: Date.now(),
     };
     pares.set(id, par);
     acertarSom(id, som);
@@ -126,7 +126,7 @@ export function criarPares({
   /** Uma oferta que falha fica para a próxima tentativa. */
   async function ofertar(id: string, par: Par, { recriar = false, iceRestart = false }): Promise<void> {
     par.ofertando = true;
-    par.ofertouEm = Date.now();
+    par.mexeuEm = Date.now();
     try {
       await par.pc.setLocalDescription(await par.pc.createOffer({ iceRestart }));
       const { localDescription: sdp } = par.pc;
@@ -136,8 +136,16 @@ export function criarPares({
     }
   }
 
-  async function responder(id: string, { pc }: Par, oferta: RTCSessionDescriptionInit): Promise<void> {
-    await pc.setRemoteDescription(oferta);
+  /** As duas pontas já se conhecem: daqui em diante o prazo é o da rede, e não o de uma máquina ocupada. */
+  async function conhecer(id: string, par: Par, sdp: RTCSessionDescriptionInit): Promise<void> {
+    const primeira = par.pc.remoteDescription === null;
+    await par.pc.setRemoteDescription(sdp);
+    if (primeira && eDeAgora(id, par)) agendar(id, par, PRAZO_CONECTAR_MS);
+  }
+
+  async function responder(id: string, par: Par, oferta: RTCSessionDescriptionInit): Promise<void> {
+    const { pc } = par;
+    await conhecer(id, par, oferta);
     for (const lugar of pc.getTransceivers()) {
       const { sender, receiver, direction } = lugar;
       if (sender.track || receiver.track.kind !== 'audio' || direction === 'stopped') continue;
@@ -146,7 +154,9 @@ export function criarPares({
       sender.setStreams?.(fluxoDeEnvio());
     }
     await pc.setLocalDescription(await pc.createAnswer());
-    if (pc.localDescription) enviar(id, { tipo: 'resposta', sdp: pc.localDescription.toJSON() });
+    if (pc.localDescription) {
+      enviar(id, { tipo: 'resposta', sdp: pc.localDescription.toJSON(), oferta: origemDe(oferta) });
+    }
   }
 
   function vigiar(id: string, par: Par): void {
@@ -154,6 +164,7 @@ export function criarPares({
     const { connectionState: estado } = par.pc;
     if (estado === 'connected') {
       par.tentativas = 0;
+      par.mexeuEm = Date.now();
       clearTimeout(par.relogio);
     } else if (estado === 'disconnected' || estado === 'failed') {
       agendar(id, par, esperaAposPerda(estado, par.tentativas));
@@ -242,7 +253,7 @@ export function criarPares({
     }
     // Sem ofertante nenhum, só um dos dois refaz.
     if (!par.ofertante && (eu() ?? '') > de) return;
-    if (Date.now() - par.ofertouEm < RECENTE_MS) return;
+    if (Date.now() - par.mexeuEm < RECENTE_MS) return;
     // Só o outro lado não ouve: por aqui não há o que consertar.
     if (par.pc.connectionState === 'connected' || !par.ofertante) await recriar(de, par.tentativas + 1);
     else await recuperar(de, par);
@@ -254,8 +265,9 @@ export function criarPares({
     if (sinal.tipo === 'reconectar') return aoPedirem(de);
     const par = await parDe(de);
     if (sinal.tipo === 'ice') return par?.pc.addIceCandidate(sinal.candidate);
-    if (!par) return;
-    await par.pc.setRemoteDescription(sinal.sdp);
+    // A resposta a uma conexão que já se refez deixaria esta muda.
+    if (!par || !respondeA(par.pc.localDescription, sinal)) return;
+    await conhecer(de, par, sinal.sdp);
     par.ofertando = false;
   }
 

@@ -4,7 +4,8 @@ import { ehRegistro } from '../protocolo/campos.ts';
 export type SinalDeVoz =
   /** `recriar`: a conexão de quem manda é nova, e a de quem recebe já não serve. */
   | { tipo: 'oferta'; sdp: RTCSessionDescriptionInit; recriar?: true }
-  | { tipo: 'resposta'; sdp: RTCSessionDescriptionInit }
+  /** `oferta`: a origem da que se responde. A conexão que a fez pode já ter dado lugar a outra. */
+  | { tipo: 'resposta'; sdp: RTCSessionDescriptionInit; oferta?: string }
   | { tipo: 'ice'; candidate: RTCIceCandidateInit }
   /** Quem manda não ouve: o outro lado, que fez a oferta, refaz a conexão. */
   | { tipo: 'reconectar' };
@@ -20,7 +21,7 @@ export function lerSinal(dados: unknown): SinalDeVoz | null {
   if (dados.tipo === 'ice') return ehRegistro(dados.candidate) ? { tipo: 'ice', candidate: dados.candidate } : null;
   if (dados.tipo === 'resposta') {
     const sdp = descricao(dados.sdp, 'answer');
-    return sdp && { tipo: 'resposta', sdp };
+    return sdp && { tipo: 'resposta', sdp, ...(typeof dados.oferta === 'string' && { oferta: dados.oferta }) };
   }
   if (dados.tipo !== 'oferta') return null;
   const sdp = descricao(dados.sdp, 'offer');
@@ -30,6 +31,10 @@ export function lerSinal(dados: unknown): SinalDeVoz | null {
 /** Muda quando o outro lado fez uma conexão nova, e fica quando ele só procura outro caminho. */
 export const origemDe = (descricao: RTCSessionDescriptionInit | null): string | undefined =>
   descricao?.sdp?.match(/^o=\S+ (\d+)/m)?.[1];
+
+/** Se uma resposta é à oferta desta conexão. Páginas antigas não dizem a qual respondem. */
+export const respondeA = (minha: RTCSessionDescriptionInit | null, { oferta }: { oferta?: string }): boolean =>
+  oferta === undefined || oferta === origemDe(minha);
 
 /** O bot de música só manda: a tudo o que recebe ele responde com uma oferta nova. */
 export const ehDoBot = (socketId: string): boolean => socketId.startsWith('bot-musica:');
