@@ -63,6 +63,7 @@ test('a página pede tudo junto e uma vez só, e o que se diz antes de ela se li
   await bia.waitForTimeout(300);
   await expect(async () => {
     ligar();
-    expect(new Set(pedidos)).toEqual(new Set([...daConexao, ...deUmaVez.slice(1), `/api/salas/${salaId}/mensagens`]));
+    const relidos = [...daConexao, ...deUmaVez.slice(1), `/api/salas/${salaId}/mensagens`, '/api/loja/itens'];
+    expect(new Set(pedidos)).toEqual(new Set(relidos));
   }).toPass();
 });

@@ -7,14 +7,19 @@ import { BANDEIRA, OLHO_FECHADO, OPCOES } from './icones.ts';
 import type { Cartao, Praca } from './praca.ts';
 
 async function apagar(praca: Praca, cartao: Cartao): Promise<void> {
-  const { pedir, tentar } = praca.nucleo;
+  const { pedir, tentar, pagina } = praca.nucleo;
   const sim = await confirmar({
     titulo: 'Apagar esta publicação?',
     texto: 'As curtidas e os comentários dela vão junto.',
     botao: 'Apagar',
     perigo: true,
   });
-  if (sim && (await tentar(pedir('DELETE', `/comunidade/posts/${cartao.post.id}`)))) praca.tirar(cartao);
+  if (!sim || !(await tentar(pedir('DELETE', `/comunidade/posts/${cartao.post.id}`)))) return;
+  praca.tirar(cartao);
+  if (cartao.post.meu) return;
+  // Ela podia estar na fila da moderação, que agora tem uma a menos.
+  const resumo = await pedir('GET', '/comunidade/resumo').catch(() => null);
+  if (resumo) pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias: resumo.denuncias } });
 }
 
 /** O que se pode fazer com uma publicação além de responder a ela. */

@@ -8,11 +8,15 @@ import { TIPOS } from './tipos.ts';
 
 const { minimo, maximo } = TEXTO_DO_FEEDBACK;
 
+/** Um clique do lado de fora não joga nada fora: o que se escrevia está aqui quando se abre de novo. */
+let pelaMetade = '';
+
 /** Manda um feedback ou uma ideia a quem faz o Quorbel. */
 export function abrirFormulario({ pedir, tentar, aviso, pagina }: Nucleo): void {
   let tipo: TipoDeFeedback = 'feedback';
   let enviando = false;
   const campo = el('textarea', { rows: 6, maxlength: maximo, oninput: contar });
+  campo.value = pelaMetade;
   const contagem = el('small', { class: 'contagem' });
   const escrito = () => campo.value.trim();
   function contar(): void {
@@ -48,7 +52,7 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina }: Nucleo): void 
     enviando = false;
     campo.readOnly = false;
     if (!foi) return;
-    fechar();
+    largar();
     aviso('Recebido! Obrigado por ajudar a melhorar o Quorbel. 💜');
   }
 
@@ -59,9 +63,16 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina }: Nucleo): void 
     sub: 'Conte o que você acha do Quorbel ou mande uma ideia. Só o criador do Quorbel lê. Se a sua opinião ajudar, você ganha a tag 🤝 Feedback Parceiro ao lado do nome.',
     conteudo: el('div', { class: 'form' }, abas.linha, el('span', { class: 'campo' }, campo), contagem, jaEParceiro),
     acoes: [
-      { texto: 'Cancelar', aoClicar: () => fechar() },
+      { texto: 'Cancelar', aoClicar: largar },
       { texto: 'Enviar', classe: 'btn-primario', aoClicar: enviar },
     ],
+    aoFechar() {
+      pelaMetade = campo.value;
+    },
   });
+  function largar(): void {
+    campo.value = '';
+    fechar();
+  }
   escolher(tipo);
 }
