@@ -49,6 +49,11 @@ const publicar = async (page: Page, texto: string) =>
 
 test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', async ({ browser }) => {
   const ana = await naComunidade(browser, 'Ana');
+  // Um endereço comprido não empurra o mural para fora da tela.
+  const largura = () => ana.locator('.publicar').evaluate(({ offsetWidth }: HTMLElement) => offsetWidth);
+  const antes = await largura();
+  await ana.getByLabel('Nova publicação').fill(`https://x.test/${'a'.repeat(500)}`);
+  expect(await largura()).toBe(antes);
   await ana.getByLabel('Nova publicação').fill('Olha o ícone novo');
   await ana.locator('input[type=file]').last().setInputFiles('public/favicon.png');
   await expect(ana.getByAltText('Foto da publicação')).toBeVisible();

@@ -84,6 +84,7 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
     placeholder: 'Adicione uma mensagem (opcional)',
     'aria-label': 'Adicione uma mensagem (opcional)',
     maxlength: COMENTARIO_MAX,
+    onkeydown: ({ key, isComposing }: KeyboardEvent) => key === 'Enter' && !isComposing && botao?.click(),
   });
   const trecho = cortar(m.texto, TRECHO) || `📎 ${m.anexo_nome ?? 'arquivo'}`;
   const conteudo = el(

@@ -94,7 +94,11 @@ export function ligarEventos(nucleo: Nucleo) {
 
   let iniciado = false;
   // Durante uma queda não se ouve nada.
-  ligacao.aoConectar(() => iniciado && recarregar());
+  ligacao.aoConectar(async () => {
+    if (!iniciado) return;
+    await recarregar();
+    premios.porGuardados(estado.evento.premiosNovos);
+  });
   ligacao.ouvir('evento:mudou', () => perguntarEm(0));
   ligacao.ouvir('evento:progresso', ({ eventoId, segundos, concluido }) => {
     if (estado.evento.evento?.id !== eventoId) return;

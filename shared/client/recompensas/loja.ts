@@ -36,7 +36,10 @@ function criarExtrato({ pedir }: Nucleo): HTMLElement {
           : frase('Nenhum movimento ainda.'),
       (falha) => frase(textoDaFalha(falha)),
     );
-    if (minha === vez) linhas.replaceChildren(novas);
+    if (minha !== vez) return;
+    linhas.replaceChildren(novas);
+    // Fica no fim da loja: aberto fora da vista, pareceria que o clique não fez nada.
+    extrato.scrollIntoView({ block: 'nearest' });
   }
   const extrato = el(
     'details',

@@ -202,6 +202,11 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     mudarSala(salaId, { emVoz });
     cartao.mudou(bolhas.get(salaId), salaId);
   });
+  // De todas as salas: um canal excluído ou trancado deixaria para sempre um número que ninguém zera.
+  ligacao.ouvir('sala:canais', ({ salaId, canais }) => {
+    naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
+    contar();
+  });
   ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
     if (naoLidas.lido(salaId, canalId)) contar();
   });

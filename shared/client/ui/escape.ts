@@ -17,11 +17,10 @@ export const ABERTO_POR_CIMA = [
 /** Os campos em que se escreve. Uma caixa de marcar também tem valor, mas ninguém o escreveu. */
 export const CAMPO_DE_ESCREVER = 'input:not([type=checkbox], [type=radio], [type=range])';
 
-/** O que a pessoa está escrevendo. Um código que só se copia também está num campo, e não conta. */
-export function textoEmFoco(): string {
+function textoEmFoco(): string {
   const foco = document.activeElement;
-  if (foco instanceof HTMLTextAreaElement) return foco.readOnly ? '' : foco.value;
-  if (foco instanceof HTMLInputElement) return foco.matches(CAMPO_DE_ESCREVER) && !foco.readOnly ? foco.value : '';
+  if (foco instanceof HTMLTextAreaElement) return foco.value;
+  if (foco instanceof HTMLInputElement) return foco.matches(CAMPO_DE_ESCREVER) ? foco.value : '';
   return foco instanceof HTMLElement && foco.isContentEditable ? (foco.textContent ?? '') : '';
 }
 

@@ -68,7 +68,6 @@ export function criarPopover(): Popover {
     if (bottom < 0 || top > window.innerHeight) fechar();
     else reposicionar();
   }
-  document.addEventListener('scroll', acompanhar, { capture: true, passive: true });
 
   return {
     abrir(elemento, ancora, onde) {
@@ -76,7 +75,18 @@ export function criarPopover(): Popover {
       elemento.dataset.popover = '1';
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
-      atual = { elemento, ancora, onde, largar: vigiarSaida(elemento, fechar) };
+      const rolagem = new AbortController();
+      document.addEventListener('scroll', acompanhar, { capture: true, passive: true, signal: rolagem.signal });
+      const desistir = vigiarSaida(elemento, fechar);
+      atual = {
+        elemento,
+        ancora,
+        onde,
+        largar() {
+          rolagem.abort();
+          desistir();
+        },
+      };
       return elemento;
     },
     fechar,
