@@ -108,8 +108,8 @@ function montarSala(arquivo: string, mensagens: number) {
       }),
     buscar:
       (q: string, quem = 'p1') =>
-      () =>
-        salas.buscarMensagens(quem, { q }),
+      async () =>
+        (await salas.buscarMensagens(quem, { q })) ?? [],
   };
 }
 

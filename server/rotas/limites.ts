@@ -3,6 +3,7 @@ import { TokenBucket } from '../../shared/limite.ts';
 import { type Resposta, recusar } from './resposta.ts';
 
 const CALMA = 'Calma aí. Tente de novo em instantes.';
+export const BUSCAS = 'Muitas buscas seguidas. Espere um instante.';
 const ENVIOS = 'Muitos envios seguidos. Espere um pouco.';
 
 /** Cada limite da API: quantos de uma vez, quantos por segundo depois, e o que dizer quando acaba. */
@@ -14,7 +15,7 @@ const tabela = ({ limits }: Configuracao) =>
     esqueci: [limits.esqueciBurst, limits.esqueciPerSec, 'Muitos pedidos. Espere alguns minutos e tente de novo.'],
     exportar: [3, 0.01, 'Você acabou de baixar seus dados. Tente de novo daqui a pouco.'],
     conviteAmigo: [15, 0.1, 'Muitos convites seguidos. Espere um pouco.'],
-    busca: [20, 1, 'Muitas buscas seguidas. Espere um instante.'],
+    busca: [20, 1, BUSCAS],
     envio: [12, 0.3, ENVIOS],
     upload: [12, 0.3, ENVIOS],
     figurinha: [10, 0.2, ENVIOS],

@@ -1,6 +1,7 @@
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
 import type { Contexto } from './contexto.ts';
+import { BUSCAS } from './limites.ts';
 import { recusar } from './resposta.ts';
 
 const BUSCA_MAX = 200;
@@ -27,7 +28,8 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites, proxima
     if (cheio) return cheio;
     if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
     const q = (dados.q ?? '').slice(0, BUSCA_MAX);
-    return { resultados: await salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
+    const resultados = await salas.buscarMensagens(conta.id, { q, salaId: dados.sala });
+    return resultados ? { resultados } : recusar(429, BUSCAS);
   });
 
   /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */

@@ -12,18 +12,14 @@ const CANDIDATAS_MAX = 10_000;
 /** Alguns milésimos de segundo de leitura. */
 const LIDAS_POR_VEZ = 2000;
 
-interface PedidoDeBusca {
-  q: unknown;
-  salaId?: string;
-}
-
 const paraLike = (termo: string): string => `%${termo.replace(/[\\%_]/g, '\\$&')}%`;
 
 /** Achar uma mensagem por trechos dela, em todas as conversas de uma pessoa. */
 export class SalasComBusca extends SalasComAcoes {
   private indiceDeBusca: boolean | undefined;
   private readonly proximaVez = criarVez();
-  private readonly buscando = new Map<string, Promise<unknown>>();
+  /** A busca que cada pessoa começou por último, enquanto ela anda. */
+  private readonly buscando = new Map<string, object>();
 
   private temIndice(): boolean {
     this.indiceDeBusca ??=
@@ -31,27 +27,29 @@ export class SalasComBusca extends SalasComAcoes {
     return this.indiceDeBusca;
   }
 
-  /** Uma busca de cada pessoa por vez: a que lê conversas inteiras demora, e muitas juntas atrasariam as dos outros. */
-  async buscarMensagens(usuarioId: string, pedido: PedidoDeBusca): Promise<ResultadoDaBusca[]> {
-    const anterior = this.buscando.get(usuarioId) ?? Promise.resolve();
-    const minha = anterior.catch(() => {}).then(() => this.procurar(usuarioId, pedido));
-    this.buscando.set(usuarioId, minha);
-    try {
-      return await minha;
-    } finally {
-      if (this.buscando.get(usuarioId) === minha) this.buscando.delete(usuarioId);
-    }
-  }
-
-  private async procurar(usuarioId: string, { q, salaId }: PedidoDeBusca): Promise<ResultadoDaBusca[]> {
+  /** Uma busca de cada pessoa por vez: enquanto ela ainda digita, a nova toma o lugar da anterior, que responde nada. */
+  async buscarMensagens(
+    usuarioId: string,
+    { q, salaId }: { q: unknown; salaId?: string },
+  ): Promise<ResultadoDaBusca[] | null> {
     const termos = limpar(q, BUSCA_MAX)
       .split(/\s+/)
       .filter((termo) => termo.length >= 2)
       .slice(0, LIMITES.termosBusca);
-    if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
-    const ids = this.peloIndice(usuarioId, salaId, termos) ?? (await this.conversaAConversa(usuarioId, salaId, termos));
-    const achadas = this.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
-    return this.comConversa(usuarioId, achadas);
+    const minha = {};
+    this.buscando.set(usuarioId, minha);
+    const interessa = () => this.buscando.get(usuarioId) === minha;
+    try {
+      if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
+      const ids =
+        this.peloIndice(usuarioId, salaId, termos) ??
+        (await this.conversaAConversa(usuarioId, salaId, termos, interessa));
+      if (ids === null) return null;
+      const achadas = this.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
+      return this.comConversa(usuarioId, achadas);
+    } finally {
+      if (interessa()) this.buscando.delete(usuarioId);
+    }
   }
 
   /**
@@ -86,7 +84,8 @@ export class SalasComBusca extends SalasComAcoes {
     usuarioId: string,
     salaId: string | undefined,
     termos: readonly string[],
-  ): Promise<number[]> {
+    interessa: () => boolean,
+  ): Promise<number[] | null> {
     const pedaco = this.db.prepare<{ lidas: number; ate: number | null }>(
       `SELECT count(*) AS lidas, min(id) AS ate FROM (
          SELECT id FROM mensagens WHERE sala_id = ? AND id < ? AND id > ? ORDER BY id DESC LIMIT ?
@@ -104,6 +103,7 @@ export class SalasComBusca extends SalasComAcoes {
       for (;;) {
         if (folego <= 0) {
           await this.proximaVez();
+          if (!interessa()) return null;
           folego = LIDAS_POR_VEZ;
         }
         const { lidas = 0, ate = null } =

@@ -79,7 +79,7 @@ test('a busca acha trechos em todas as conversas da pessoa, e só nelas', async 
   escrever(['capivara alheia'], { sala: 'outra', canal: 'outra-geral' });
   escrever(['a capivara é nossa'], { sala: 'dm', canal: 'dm-geral' });
   const achar = async (q: unknown, salaId?: string, quem = 'ana') =>
-    (await salas.buscarMensagens(quem, { q, salaId })).map(({ texto }) => texto);
+    (await salas.buscarMensagens(quem, { q, salaId }))?.map(({ texto }) => texto);
   expect(await salas.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
     { texto: 'a capivara é nossa', conversa: '@Dona Lia', conversa_tipo: 'dm', canal_nome: 'geral' },
     { texto: 'CAPIVARAS no lago', conversa: 's', conversa_tipo: 'sala', canal_nome: 'geral' },
@@ -124,7 +124,7 @@ test('cada termo vale pelo que está escrito, com o índice ou sem ele', async (
   ];
   const conferir = async (servico: Salas) => {
     for (const [q, esperados] of casos) {
-      const achados = (await servico.buscarMensagens('ana', { q })).map(({ texto }) => textos.indexOf(texto));
+      const achados = (await servico.buscarMensagens('ana', { q }))?.map(({ texto }) => textos.indexOf(texto));
       expect(achados, JSON.stringify(q)).toEqual(esperados);
     }
   };
@@ -142,22 +142,25 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
     INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em)
       SELECT 'outra', 'outra-geral', 'dona', 'bom dia', 0 FROM n
   `);
-  const achar = async (quem: string, q: string) => (await salas.buscarMensagens(quem, { q })).map(({ id }) => id);
+  const achar = async (quem: string, q: string) => (await salas.buscarMensagens(quem, { q }))?.map(({ id }) => id);
   expect(await achar('ana', 'bom dia')).toEqual([minha]);
   const daDona = await achar('dona', 'bom dia');
-  expect([daDona.length, daDona[0], daDona[49]]).toEqual([50, 10_002, 9953]);
+  expect([daDona?.length, daDona?.[0], daDona?.[49]]).toEqual([50, 10_002, 9953]);
   // Duas letras não cabem no índice: só lendo tudo se sabe que não estão em lugar nenhum.
   let voltas = 0;
-  let acabou = false;
-  const buscas = Promise.all([achar('dona', 'zq'), achar('dona', 'bo')]).finally(() => {
-    acabou = true;
+  let achadas: unknown;
+  achar('dona', 'zq').then((ids) => {
+    achadas = ids;
   });
-  while (!acabou) {
+  while (achadas === undefined) {
     await proximaVolta();
     voltas++;
   }
-  expect((await buscas).map(({ length }) => length)).toEqual([0, 50]);
+  expect(achadas).toEqual([]);
   expect(voltas).toBeGreaterThanOrEqual(5);
+  // Quem ainda digita só quer a última.
+  const [anterior, ultima] = await Promise.all([salas.buscarMensagens('dona', { q: 'zq' }), achar('dona', 'bo')]);
+  expect([anterior, ultima?.length]).toEqual([null, 50]);
 });
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {
