@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import dados from 'emojibase-data/pt/data.json' with { type: 'json' };
+import { emojiComum } from '../shared/client/emoji/grupos.ts';
 import { dobrar } from '../shared/regras/texto.ts';
 
 interface Emoji {
@@ -29,13 +30,13 @@ const GRUPOS: readonly [nome: string, icone: string, numero: number][] = [
 /** Um tom para cada escolha da pessoa: num casal, os dois com o mesmo. */
 function tonsDe({ skins = [] }: Emoji): string {
   const iguais = skins.filter(({ tone }) => typeof tone === 'number');
-  return iguais.length === 5 ? iguais.map(({ emoji }) => emoji).join(' ') : '';
+  return iguais.length === 5 ? iguais.map(({ emoji }) => emojiComum(emoji)).join(' ') : '';
 }
 
 const linhaDe = (emoji: Emoji) => {
   const { emoji: e, label, tags = [], version } = emoji;
   const palavras = new Set([label, ...tags].flatMap((texto) => dobrar(texto).split(/\s+/)));
-  return [e, label, [...palavras].join(' '), tonsDe(emoji), version];
+  return [emojiComum(e), label, [...palavras].join(' '), tonsDe(emoji), version];
 };
 
 const grupos = GRUPOS.map(([nome, icone, numero]) => {

@@ -9,7 +9,7 @@ import { criarVez } from './vez.ts';
 /** Alguns milésimos de segundo de cada vez. */
 const LINHAS_POR_VEZ = 100;
 
-type Tipo = 'canal' | 'sala' | 'conta';
+type Tipo = 'canal' | 'sala' | 'conta' | 'imagem';
 
 /** O que a pessoa fez nas publicações dos outros, e o que fizeram nas dela. */
 const DA_COMUNIDADE = [
@@ -70,7 +70,12 @@ export class Exclusoes {
   private apagar({ alvo, tipo }: Exclusao): Promise<void> {
     const emCurso = this.emCurso.get(alvo);
     if (emCurso) return emCurso;
-    const apagar = { canal: this.apagarCanal, sala: this.apagarSala, conta: this.apagarConta }[tipo];
+    const apagar = {
+      canal: this.apagarCanal,
+      sala: this.apagarSala,
+      conta: this.apagarConta,
+      imagem: this.apagarImagem,
+    }[tipo];
     const exclusao = apagar
       .call(this, alvo)
       .then(() => void this.db.prepare('DELETE FROM exclusoes WHERE alvo = ?').run(alvo))
@@ -78,6 +83,10 @@ export class Exclusoes {
       .finally(() => this.emCurso.delete(alvo));
     this.emCurso.set(alvo, exclusao);
     return exclusao;
+  }
+
+  private async apagarImagem(caminho: string): Promise<void> {
+    this.servicos.midia.remover(caminho);
   }
 
   private async apagarCanal(id: string): Promise<void> {

@@ -11,3 +11,15 @@ export function criarVez(): () => Promise<void> {
     return vez;
   };
 }
+
+const FOLEGO_MS = 5;
+
+/** A mesma vez, pedida só depois de alguns milésimos de segundo de trabalho: o que é curto acaba sem esperar ninguém. */
+export function criarFolego(proximaVez: () => Promise<void>): () => Promise<void> {
+  let desde = performance.now();
+  return async () => {
+    if (performance.now() - desde < FOLEGO_MS) return;
+    await proximaVez();
+    desde = performance.now();
+  };
+}

@@ -1,7 +1,9 @@
+import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { abrirSocket } from './tempo-real.ts';
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
@@ -90,6 +92,57 @@ test('um envio que ficou sem resposta volta para a caixa só se não chegou', as
   await linha.fechar();
 });
 
+test('um arquivo cujo envio cai no meio continua de onde estava, e espera até a mensagem dele ser aceita', async ({
+  browser,
+}) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  const partes: string[] = [];
+  await bia.route('**/anexos/partes', async (rota) => {
+    const { 'x-posicao': posicao, 'x-repetida': repetida } = rota.request().headers();
+    // A terceira chega ao servidor, e a resposta dela se perde.
+    if (partes.push(repetida ? `${posicao} de novo` : `${posicao}`) === 3) {
+      linha.emudecer({ soRespostas: true });
+      setTimeout(linha.derrubar, 500);
+    }
+    await rota.continue();
+  });
+  const bytes = Buffer.from(Uint8Array.from({ length: 2_000_000 }, (_, n) => n % 251));
+  await bia.locator('input[type=file]').setInputFiles({ name: 'aula.zip', mimeType: 'application/zip', buffer: bytes });
+  const pendente = bia.locator('.anexo-pendente');
+  await expect(pendente).toContainText('sem conexão');
+  linha.levantar();
+  await expect(pendente).toContainText('pronto', VOLTA);
+  expect([...new Set(partes)]).toEqual(['0', '524288', '1048576', '1048576 de novo', '1572864']);
+
+  // O servidor joga fora o que nenhuma mensagem levou em uma hora.
+  servidor.gravar('DELETE FROM anexos');
+  await escrever(bia, 'a aula');
+  await expect(bia.getByRole('alert')).toHaveText('O arquivo esperou demais e está subindo de novo.');
+  await expect(caixa(bia)).toHaveValue('a aula');
+  await expect(pendente).toContainText('pronto', VOLTA);
+  await caixa(bia).press('Enter');
+  const [baixado] = await Promise.all([ana.waitForEvent('download'), ana.getByText('aula.zip').click()]);
+  expect(readFileSync(await baixado.path()).equals(bytes)).toBe(true);
+  await linha.fechar();
+});
+
+test('uma enquete cuja resposta se perdeu não sai duas vezes', async ({ browser }) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  await bia.getByRole('button', { name: /^Mais: enviar/ }).click();
+  await bia.getByRole('menuitem', { name: 'Criar enquete' }).click();
+  await bia.getByLabel('Pergunta').fill('Que  dia?');
+  for (const [n, dia] of ['Sexta', 'Sábado'].entries()) {
+    await bia.getByRole('group', { name: 'Respostas' }).getByRole('textbox').nth(n).fill(dia);
+  }
+  linha.emudecer({ soRespostas: true });
+  await bia.getByRole('button', { name: 'Publicar' }).click();
+  await expect(ana.locator('.enquete')).toHaveCount(1);
+  linha.cortar();
+  await expect(bia.getByRole('dialog')).toHaveCount(0, VOLTA);
+  await expect(bia.locator('.enquete')).toHaveCount(1);
+  await linha.fechar();
+});
+
 test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Uma');
@@ -107,6 +160,18 @@ test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browse
   muda = true;
   await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
   await expect(ana.getByText('está aqui')).toBeVisible();
+});
+
+test('a página largada por haver conexões demais volta quando alguém olha para ela', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await expect(ana.getByText('online', { exact: true })).toBeVisible();
+  const sessao = (await ana.context().cookies()).find(({ name }) => name === 'quorbel_sessao');
+  const token = decodeURIComponent(sessao?.value ?? '');
+  const outras = Array.from({ length: 30 }, () => abrirSocket(servidor.url, { token }));
+  await expect(ana.getByText('reconectando…')).toBeVisible();
+  await ana.getByRole('heading', { name: 'Amigos' }).click();
+  await expect(ana.getByText('online', { exact: true })).toBeVisible();
+  for (const outra of outras) outra.close();
 });
 
 test('quem chega enquanto o servidor reinicia entra assim que ele volta', async ({ browser }) => {

@@ -1,33 +1,52 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
 import { criarEnviosEmPartes } from './partes.ts';
 
-test('quem desiste de quatro envios logo pode mandar outro', () => {
+function criarBancada() {
   const pasta = mkdtempSync(join(tmpdir(), 'quorbel-partes-'));
   onTestFinished(() => rmSync(pasta, { recursive: true }));
-  let agora = 0;
-  const envios = criarEnviosEmPartes({ limites: { envio: () => null }, log: () => {}, agora: () => agora });
+  const relogio = { agora: 0 };
+  const envios = criarEnviosEmPartes({ limites: { envio: () => null }, log: () => {}, agora: () => relogio.agora });
   let arquivos = 0;
   const destino = {
     chave: 'sala',
     temporario: () => join(pasta, String(arquivos++)),
     cabe: () => true,
-    concluir: () => ({}),
+    concluir: (temporario: string) => ({ chegou: readFileSync(temporario, 'utf8') }),
   };
-  const mandar = (cabecalhos: Record<string, string> = {}) => {
+  const mandar = (cabecalhos: Record<string, string> = {}, parte = 'ab', dono = 'ana') => {
     const req = { get: (nome: string) => cabecalhos[nome] } as unknown as Request;
-    return envios.receber(req, 'ana', Buffer.from('ab'), destino);
+    return envios.receber(req, dono, Buffer.from(parte), destino);
   };
+  return { pasta, relogio, mandar };
+}
 
+test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a última também', () => {
+  const { mandar } = criarBancada();
+  const { envio } = mandar({}, 'um ') as { envio: string };
+  const segunda = { 'x-envio': envio, 'x-posicao': '3' };
+  const deNovo = { 'x-repetida': '1' };
+  expect(mandar(segunda, 'dois ')).toEqual({ envio, recebido: 8 });
+  expect(mandar({ ...segunda, ...deNovo }, 'dois ')).toEqual({ envio, recebido: 8 });
+  const ultima = { 'x-envio': envio, 'x-posicao': '8', 'x-final': '1' };
+  for (const vez of [{}, deNovo]) expect(mandar({ ...ultima, ...vez }, 'três')).toEqual({ chegou: 'um dois três' });
+  expect(mandar({ ...ultima, ...deNovo }, 'três', 'bia')).toMatchObject({ status: 404 });
+
+  const outro = mandar() as { envio: string };
+  expect(mandar({ 'x-envio': outro.envio, 'x-posicao': '0' })).toMatchObject({ status: 409 });
+});
+
+test('quem desiste de quatro envios logo pode mandar outro', () => {
+  const { pasta, relogio, mandar } = criarBancada();
   const [primeiro] = [mandar(), mandar(), mandar(), mandar()] as { envio: string }[];
   expect(mandar()).toMatchObject({ status: 429 });
-  agora += 20_000;
+  relogio.agora += 20_000;
   const continua = { 'x-envio': primeiro?.envio ?? '', 'x-posicao': '2' };
   expect(mandar(continua)).toMatchObject({ recebido: 4 });
-  agora += 10_000;
+  relogio.agora += 10_000;
   expect(mandar()).toMatchObject({ recebido: 2 });
   // O que ainda chega não perde o lugar para ele.
   expect(mandar({ ...continua, 'x-posicao': '4' })).toMatchObject({ recebido: 6 });

@@ -18,7 +18,14 @@ interface Envio {
   chave: string;
   temporario: string;
   bytes: number;
+  /** Quanto havia antes da última parte. */
+  antes: number;
   visto: number;
+}
+
+/** Um envio que terminou, para quem não ouviu a resposta. */
+interface Terminado extends Pick<Envio, 'dono' | 'chave' | 'visto'> {
+  resposta: Resposta | object;
 }
 
 /** Para onde vai um arquivo que chega em partes. */
@@ -50,6 +57,7 @@ interface Opcoes {
  */
 export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) {
   const envios = new Map<string, Envio>();
+  const terminados = new Map<string, Terminado>();
 
   function descartar(id: string): void {
     const envio = envios.get(id);
@@ -59,6 +67,7 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
 
   function varrer(): void {
     for (const [id, { visto }] of envios) if (agora() - visto > ENVIO_PARADO_MS) descartar(id);
+    for (const [id, { visto }] of terminados) if (agora() - visto > ENVIO_PARADO_MS) terminados.delete(id);
   }
 
   function abrir(dono: string, { chave, temporario, recusa }: Destino): Resposta | string {
@@ -73,7 +82,7 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
     const cheio = limites.envio(dono);
     if (cheio) return cheio;
     const id = randomBytes(16).toString('hex');
-    envios.set(id, { dono, chave, temporario: temporario(), bytes: 0, visto: agora() });
+    envios.set(id, { dono, chave, temporario: temporario(), bytes: 0, antes: 0, visto: agora() });
     return id;
   }
 
@@ -88,15 +97,25 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
       varrer();
       const id = req.get('x-envio') || abrir(dono, destino);
       if (typeof id !== 'string') return id;
+      const ehDele = (envio?: Pick<Envio, 'dono' | 'chave'>) => envio?.dono === dono && envio.chave === destino.chave;
+      // A linha caiu antes da resposta, e a mesma parte vem de novo.
+      const repetida = req.get('x-repetida') === '1';
+      const terminado = terminados.get(id);
+      if (repetida && terminado && ehDele(terminado)) return terminado.resposta;
       const envio = envios.get(id);
       const perdido = () => recusar(404, 'O envio se perdeu no caminho. Tente de novo.');
-      if (envio?.dono !== dono || envio.chave !== destino.chave) return perdido();
+      if (!envio || !ehDele(envio)) return perdido();
 
       const desistir = (status: number, erro: string) => {
         descartar(id);
         return recusar(status, erro);
       };
-      if (Number(req.get('x-posicao') ?? 0) !== envio.bytes) {
+      const posicao = Number(req.get('x-posicao') ?? 0);
+      if (repetida && posicao === envio.antes && posicao + parte.length === envio.bytes) {
+        envio.visto = agora();
+        return { envio: id, recebido: envio.bytes };
+      }
+      if (posicao !== envio.bytes) {
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
       const { limite = Number.POSITIVE_INFINITY, grandeDemais, cabe, confere, concluir } = destino;
@@ -117,6 +136,7 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
       const comecou = envio.bytes < MENOR_ARQUIVO && envio.bytes + parte.length >= MENOR_ARQUIVO;
       const recusa = comecou && confere?.(envio.temporario);
       if (recusa) return desistir(400, recusa);
+      envio.antes = envio.bytes;
       envio.bytes += parte.length;
       envio.visto = agora();
       if (req.get('x-final') !== '1') return { envio: id, recebido: envio.bytes };
@@ -125,7 +145,9 @@ export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) 
         return perdido();
       }
       envios.delete(id);
-      return concluir(envio.temporario);
+      const resposta = concluir(envio.temporario);
+      terminados.set(id, { dono, chave: envio.chave, visto: agora(), resposta });
+      return resposta;
     },
   };
 }

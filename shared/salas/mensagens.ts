@@ -1,4 +1,4 @@
-import type { LinhaDeCanal, Mensagem } from '../client/protocolo/registros.ts';
+import { ANEXO_SUMIU, type LinhaDeCanal, type Mensagem } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { LIMITES } from './base.ts';
@@ -92,7 +92,7 @@ export class SalasComMensagens extends SalasComProjecao {
     const anexo = this.db
       .prepare<{ sala_id: string; usuario_id: string }>('SELECT sala_id, usuario_id FROM anexos WHERE id = ?')
       .get(anexoId);
-    if (!anexo) return 'Anexo não encontrado.';
+    if (!anexo) return ANEXO_SUMIU;
     if (anexo.sala_id !== salaId) return 'Anexo de outra sala.';
     return anexo.usuario_id === usuarioId ? null : 'Esse anexo não é seu.';
   }

@@ -212,6 +212,8 @@ test('silenciar vale para quem participa, quantas vezes for', () => {
   expect(salas.listarDoUsuario('caio')).toEqual([]);
   expect(salas.idsQueConvivemCom('dona').sort()).toEqual(['ana', 'bia', 'caio', 'dona']);
   expect(salas.idsQueConvivemCom('fora')).toEqual([]);
+  expect(salas.idsQueConvivemCom('dona', ['fora', 'bia'])).toEqual(['bia']);
+  expect([4, 5].map((quantas) => salas.conviveComMaisDe(quantas, 'dona'))).toEqual([true, false]);
 });
 
 test('um convite leva à sala até o prazo, até o último uso e enquanto houver lugar', () => {

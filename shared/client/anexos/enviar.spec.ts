@@ -7,9 +7,9 @@ const abrir = (page: Page) =>
     `import { enviarAnexo } from './shared/client/anexos/enviar.ts';
      const plataforma = { servidor: '', token: () => null };
      window.desistir = new AbortController();
-     window.enviar = (bytes) => {
+     window.enviar = (bytes, esperarLinha) => {
        const arquivo = new File([new Uint8Array(bytes)], 'férias.bin');
-       return enviarAnexo(plataforma, 's', arquivo, { sinal: desistir.signal })
+       return enviarAnexo(plataforma, 's', arquivo, { sinal: desistir.signal, esperarLinha })
          .then(({ id }) => id, (erro) => (erro.cancelado ? 'cancelado' : erro.message));
      };`,
   );
@@ -34,6 +34,25 @@ test('só acima de 512 KiB um arquivo vai em partes, uma depois da outra', async
     expect(await page.evaluate(`enviar(${bytes})`)).toBe('a1');
     expect(pedidos.splice(0)).toEqual(esperados);
   }
+});
+
+test('um envio que o servidor esqueceu começa de novo, e o que falha sempre termina', async ({ page }) => {
+  const posicoes: (string | undefined)[] = [];
+  let esquecer = 1;
+  await page.route('**/api/**', (rota) => {
+    const { 'x-posicao': posicao } = rota.request().headers();
+    posicoes.push(posicao);
+    if (posicao !== '0' && esquecer-- > 0) return rota.fulfill({ status: 404, json: { erro: 'O envio se perdeu.' } });
+    return rota.fulfill({ json: { envio: 'e1', anexo: { id: 'a1' } } });
+  });
+  await abrir(page);
+  expect(await page.evaluate('enviar(600_000, async () => {})')).toBe('a1');
+  expect(posicoes).toEqual(['0', '524288', '0', '524288']);
+  esquecer = Number.POSITIVE_INFINITY;
+  expect(await page.evaluate('enviar(600_000, async () => {})')).toBe('O envio se perdeu.');
+  await page.unroute('**/api/**');
+  await page.route('**/api/**', (rota) => rota.abort());
+  expect(await page.evaluate('enviar(1, async () => {})')).toBe('Falha ao enviar o arquivo. Confira a conexão.');
 });
 
 test('uma recusa diz por quê, uma linha muda não segura o envio para sempre, e quem desiste não ouve nada', async ({

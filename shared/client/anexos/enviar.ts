@@ -6,6 +6,9 @@ import type { AnexoEnviado } from '../protocolo/rotas.ts';
 const PARTE = 524_288;
 /** Sem mais nada subir nem resposta, a linha emudeceu. Numa muito lenta, o último pedaço ainda leva um bom tempo. */
 const SILENCIO_MAX_MS = 60_000;
+/** Com a linha de pé, quantas vezes um mesmo pedaço pode falhar, e quantas o servidor pode esquecer o envio. */
+const TENTATIVAS = 10;
+const RECOMECOS = 3;
 
 /** A pessoa desistiu do envio: não é preciso contar a ela. */
 export class EnvioCancelado extends Error {
@@ -20,6 +23,8 @@ export interface Acompanhamento {
   /** De 0 a 1. */
   aoProgresso?: (fracao: number) => void;
   sinal?: AbortSignal;
+  /** A linha caiu: o envio espera por isto e continua de onde estava. Sem isto, ele termina ali. */
+  esperarLinha?: () => Promise<unknown>;
 }
 
 type Servidor = Pick<Plataforma, 'servidor' | 'token'>;
@@ -82,13 +87,36 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
   });
 }
 
+const comStatus = (erro: unknown, ...status: number[]) => erro instanceof ErroApi && status.includes(erro.status);
+
+/** Manda de novo, quando a linha volta, o que se perdeu com ela ou com um servidor que reiniciava. */
+async function mandarInsistindo<Resposta>(servidor: Servidor, caminho: string, corpo: Corpo): Promise<Resposta> {
+  const { dados, esperarLinha, cabecalhos } = corpo;
+  for (let tentativa = 1; ; tentativa++) {
+    const repetida = tentativa > 1 && { 'X-Repetida': '1' };
+    try {
+      return await mandar<Resposta>(servidor, caminho, { ...corpo, cabecalhos: { ...cabecalhos, ...repetida } });
+    } catch (erro) {
+      if (!esperarLinha || tentativa === TENTATIVAS || !comStatus(erro, 0, 502, 503, 504)) throw erro;
+      // Um arquivo que saiu do disco falha do mesmo jeito, e não volta.
+      await dados.slice(0, 1).arrayBuffer();
+      await esperarLinha();
+    }
+  }
+}
+
 /** Em pedaços, um depois do outro. O servidor dá um nome ao envio no primeiro, e o último responde pelo todo. */
-async function mandarEmPartes<Resposta>(servidor: Servidor, caminho: string, corpo: Corpo): Promise<Resposta> {
-  const { dados, cabecalhos, aoProgresso } = corpo;
+async function mandarEmPartes<Resposta>(
+  servidor: Servidor,
+  caminho: string,
+  corpo: Corpo,
+  recomecos = RECOMECOS,
+): Promise<Resposta> {
+  const { dados, cabecalhos, aoProgresso, esperarLinha } = corpo;
   let envio = '';
   for (let posicao = 0; ; posicao += PARTE) {
     const ultima = posicao + PARTE >= dados.size;
-    const resposta = await mandar<{ envio: string }>(servidor, `${caminho}/partes`, {
+    const parte = {
       ...corpo,
       dados: dados.slice(posicao, posicao + PARTE),
       cabecalhos: {
@@ -97,10 +125,19 @@ async function mandarEmPartes<Resposta>(servidor: Servidor, caminho: string, cor
         ...(envio && { 'X-Envio': envio }),
         ...(ultima && { 'X-Final': '1' }),
       },
-      aoProgresso: (fracao) => aoProgresso?.((posicao + fracao * Math.min(PARTE, dados.size - posicao)) / dados.size),
-    });
-    if (ultima) return resposta as Resposta;
-    envio = resposta.envio;
+      aoProgresso: (fracao: number) =>
+        aoProgresso?.((posicao + fracao * Math.min(PARTE, dados.size - posicao)) / dados.size),
+    };
+    try {
+      const resposta = await mandarInsistindo<{ envio: string }>(servidor, `${caminho}/partes`, parte);
+      if (ultima) return resposta as Resposta;
+      envio = resposta.envio;
+    } catch (erro) {
+      // Depois de uma queda longa ou de uma troca de versão o servidor já não tem o começo. O arquivo ainda está aqui.
+      const esquecido = envio !== '' && comStatus(erro, 404, 409);
+      if (!esquecido || !esperarLinha || recomecos === 0) throw erro;
+      return mandarEmPartes(servidor, caminho, corpo, recomecos - 1);
+    }
   }
 }
 
@@ -118,7 +155,7 @@ export async function enviarAnexo(
   arquivo: File,
   acompanhamento: Acompanhamento = {},
 ): Promise<AnexoEnviado> {
-  const enviar = arquivo.size > PARTE ? mandarEmPartes : mandar;
+  const enviar = arquivo.size > PARTE ? mandarEmPartes : mandarInsistindo;
   const { anexo } = await enviar<{ anexo: AnexoEnviado }>(servidor, `/salas/${encodeURIComponent(salaId)}/anexos`, {
     dados: arquivo,
     tipo: tipoDe(arquivo),

@@ -87,7 +87,31 @@ function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {
   );
 }
 
-function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar): Node[] {
+/** O que ainda muda no anexo depois de desenhado, sem tirar do lugar quem lê. */
+type Crescer = (fazer: () => void) => void;
+
+/** Um vídeo ou um som. O que este navegador não sabe tocar se baixa, como qualquer arquivo. */
+function tocador(m: Mensagem, url: string, token: string | null, crescer: Crescer): Node[] {
+  const comum = { controls: true, preload: 'metadata', 'data-url': url, 'data-nome': m.anexo_nome || 'arquivo' };
+  const ehVideo = m.anexo_tipo?.startsWith('video/');
+  const midia = ehVideo
+    ? el('video', { class: 'anexo-video', playsinline: true, ...comum })
+    : el('audio', { class: 'anexo-audio', ...comum });
+  const validade = el('small', { class: 'anexo-validade' }, comMaiuscula(textoValidade(m.criado_em)));
+  midia.addEventListener('error', () => {
+    // Uma linha que caiu no meio volta, e o vídeo com ela.
+    if (midia.error?.code === MediaError.MEDIA_ERR_NETWORK) return;
+    crescer(() => {
+      midia.remove();
+      validade.replaceWith(cartao(m, url, token));
+    });
+  });
+  // Sem pedir um instante dele, o iPhone mostra uma caixa preta no lugar do primeiro quadro.
+  srcAutenticado(midia, ehVideo ? `${url}#t=0.001` : url, token ?? undefined);
+  return [midia, validade];
+}
+
+function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar, crescer: Crescer): Node[] {
   const tipo = m.anexo_tipo ?? '';
   if (m.anexo_expirado) {
     const aviso = 'Expirou — os arquivos ficam 30 dias no servidor.';
@@ -102,17 +126,17 @@ function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar
   }
   if (tipo.startsWith('image/')) return [imagem(m, url, token, tentar)];
   if (!/^(video|audio)\//.test(tipo)) return [cartao(m, url, token)];
-  const tocador = tipo.startsWith('video/')
-    ? el('video', { class: 'anexo-video', controls: true, playsinline: true, preload: 'metadata' })
-    : el('audio', { class: 'anexo-audio', controls: true, preload: 'metadata' });
-  srcAutenticado(tocador, url, token ?? undefined);
-  return [tocador, el('small', { class: 'anexo-validade' }, comMaiuscula(textoValidade(m.criado_em)))];
+  return tocador(m, url, token, crescer);
 }
 
 /** O arquivo de uma mensagem, como ele se mostra melhor; nada quando ela não tem nenhum. */
-export function renderAnexo(m: Mensagem, { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>): Node | false {
+export function renderAnexo(
+  m: Mensagem,
+  { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>,
+  crescer: Crescer,
+): Node | false {
   if (!m.anexo_id) return false;
   const { servidor, token } = plataforma;
   const url = `${servidor}/api/anexos/${encodeURIComponent(m.anexo_id)}`;
-  return el('div', { class: 'anexo' }, ...conteudo(m, url, token(), tentar));
+  return el('div', { class: 'anexo' }, ...conteudo(m, url, token(), tentar, crescer));
 }

@@ -5,11 +5,20 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { EnvioCancelado, enviarAnexo, guardarPreviaLocal } from './enviar.ts';
 import { bytesLegiveis } from './mostrar.ts';
 
+const DE_NOVO_MS = 2000;
+
 interface Pendente {
+  arquivo: File;
   cartao: HTMLElement;
   cancelar: AbortController;
   /** O arquivo já no servidor; nada enquanto ele sobe. */
   anexoId: string | null;
+}
+
+export interface AnexoLevado {
+  id: string;
+  /** A mensagem não foi, e o arquivo volta a esperar. O que já sumiu do servidor sobe de novo. */
+  devolver: (como: { sumiu: boolean }) => void;
 }
 
 function figura(arquivo: File): HTMLElement {
@@ -26,7 +35,7 @@ function figura(arquivo: File): HTMLElement {
  * volta ele está ali.
  */
 export function criarAnexoPendente(
-  { plataforma, pagina, aviso }: Nucleo,
+  { plataforma, pagina, ligacao, aviso }: Nucleo,
   { antesDe, focar }: { antesDe: HTMLElement; focar: () => void },
 ) {
   const pendentes = new Map<string, Pendente>();
@@ -66,7 +75,7 @@ export function criarAnexoPendente(
       ),
     );
     const cancelar = new AbortController();
-    const pendente: Pendente = { cartao, cancelar, anexoId: null };
+    const pendente: Pendente = { arquivo, cartao, cancelar, anexoId: null };
     pendentes.set(salaId, pendente);
     mostrar();
     const aindaVale = () => pendentes.get(salaId) === pendente;
@@ -77,6 +86,11 @@ export function criarAnexoPendente(
           const porcento = `${Math.floor(fracao * 100)}%`;
           situacao.textContent = `enviando… ${porcento} de ${tamanho}`;
           barra.style.width = porcento;
+        },
+        async esperarLinha() {
+          situacao.textContent = 'sem conexão · o envio continua quando ela voltar';
+          do await new Promise((passou) => setTimeout(passou, DE_NOVO_MS));
+          while (!ligacao.conectada() && !cancelar.signal.aborted);
         },
       });
       if (!aindaVale()) return;
@@ -106,10 +120,21 @@ export function criarAnexoPendente(
     enviando: () => doLugar()?.anexoId === null,
     pronto: () => Boolean(doLugar()?.anexoId),
     /** O arquivo pronto da sala aberta, que a partir daqui é da mensagem que o leva. */
-    levar(): string | undefined {
-      const anexoId = doLugar()?.anexoId ?? undefined;
-      if (anexoId) tirar(pagina.salaAtual() ?? '');
-      return anexoId;
+    levar(): AnexoLevado | null {
+      const salaId = pagina.salaAtual() ?? '';
+      const pendente = pendentes.get(salaId);
+      if (!pendente?.anexoId) return null;
+      tirar(salaId);
+      return {
+        id: pendente.anexoId,
+        devolver({ sumiu }) {
+          // Outro já pode esperar no lugar dele.
+          if (pendentes.has(salaId)) return;
+          if (sumiu) return void preparar(salaId, pendente.arquivo);
+          pendentes.set(salaId, pendente);
+          mostrar();
+        },
+      };
     },
   };
 }

@@ -59,9 +59,18 @@ export function ligarColarEArrastar(elemento: HTMLElement, receber: Receber): vo
  * sistema o que há para colar, quando o navegador não o diz.
  */
 export function ligarColarGlobal(receber: Receber, { seVazio }: { seVazio?: () => Promise<File[]> } = {}): void {
+  // Solto fora de lugar, um arquivo faria o navegador sair da página para abri-lo, e acabar com uma chamada.
+  document.addEventListener('dragover', (evento) => {
+    const { dataTransfer, target, defaultPrevented } = evento;
+    if (defaultPrevented || !dataTransfer?.types.includes('Files')) return;
+    if (target instanceof HTMLInputElement && target.type === 'file') return;
+    evento.preventDefault();
+    dataTransfer.dropEffect = 'none';
+  });
   document.addEventListener('paste', async (evento) => {
-    // O que se cola num diálogo ou nos comentários de uma publicação não é da conversa de baixo.
-    if (evento.defaultPrevented || document.querySelector('.modal-fundo, .comu-folha-fundo')) return;
+    // O que se cola num diálogo, nos ajustes ou nos comentários de uma publicação não é da conversa de baixo.
+    const porCima = '.modal-fundo, .aj-fundo, .comu-folha-fundo, .visor';
+    if (evento.defaultPrevented || document.querySelector(porCima)) return;
     const imagens = arquivosColados(evento).filter(ehImagem);
     if (imagens.length > 0) {
       evento.preventDefault();

@@ -13,9 +13,9 @@ const mensagemDe = (alvo: EventTarget | null): HTMLElement | null =>
 export function ligarApontada(chat: HTMLElement, criarBarra: (mensagem: HTMLElement) => HTMLElement | null) {
   let barra: HTMLElement | null = null;
 
-  function levarBarra(mensagem: HTMLElement | null): void {
+  function levarBarra(mensagem: HTMLElement | null, { outra = false } = {}): void {
     // Com um menu aberto nela, a barra espera.
-    if (!mensagem || mensagem.contains(barra) || barra?.querySelector('.menu-aberto')) return;
+    if (!mensagem || (mensagem.contains(barra) && !outra) || barra?.querySelector('.menu-aberto')) return;
     // O teclado não se perde com o botão em que estava.
     if (barra?.contains(document.activeElement)) mensagemDe(barra)?.focus({ preventScroll: true });
     barra?.remove();
@@ -44,19 +44,17 @@ export function ligarApontada(chat: HTMLElement, criarBarra: (mensagem: HTMLElem
   );
 
   return {
-    /** Põe no lugar da mensagem uma versão nova. Quem estava num botão dela continua nele. */
-    trocar(antiga: HTMLElement, nova: HTMLElement): void {
+    /** Muda uma mensagem na tela. Quem estava num botão dela que saiu passa ao que ficou no lugar. */
+    mudar(mensagem: HTMLElement, fazer: () => void): void {
       const foco = document.activeElement as HTMLElement;
-      const tinhaFoco = antiga.contains(foco);
-      const paradas = tinhaFoco ? paradasDe(antiga) : [];
-      const comBarra = antiga.contains(barra);
-      antiga.replaceWith(nova);
-      if (comBarra) levarBarra(nova);
-      if (!tinhaFoco) return;
+      const paradas = mensagem.contains(foco) ? paradasDe(mensagem) : [];
+      fazer();
+      // A barra também mostra como a mensagem está: fixada, por exemplo.
+      if (mensagem.contains(barra)) levarBarra(mensagem, { outra: true });
+      if (foco.isConnected) return;
       // Contado do fim: uma reação a mais entra antes da barra.
       const doFim = paradas.indexOf(foco) - paradas.length;
-      const mesma = foco === antiga ? nova : paradasDe(nova).at(doFim);
-      mesma?.focus({ preventScroll: true });
+      paradasDe(mensagem).at(doFim)?.focus({ preventScroll: true });
     },
     /** Tira uma mensagem apagada. Quem estava nela passa à vizinha. */
     tirar(mensagem: HTMLElement): void {

@@ -84,6 +84,7 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
     placeholder: 'Adicione uma mensagem (opcional)',
     'aria-label': 'Adicione uma mensagem (opcional)',
     maxlength: COMENTARIO_MAX,
+    onkeydown: ({ key, isComposing }: KeyboardEvent) => key === 'Enter' && !isComposing && botao?.click(),
   });
   const trecho = cortar(m.texto, TRECHO) || `📎 ${m.anexo_nome ?? 'arquivo'}`;
   const conteudo = el(
@@ -100,16 +101,19 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
   async function enviar(): Promise<void> {
     enviando = true;
     pintarBotao();
-    const pedido = ligacao.perguntar('chat:encaminhar', {
+    const resposta = await ligacao.perguntar('chat:encaminhar', {
       salaId: m.sala_id,
       mensagemId: m.id,
       destinos: destinos.filter((destino) => marcados.has(chaveDe(destino))).map(enderecoDe),
       comentario: comentario.value,
     });
-    const resposta = await tentar(pedido, 'Não consegui encaminhar.');
     enviando = false;
     pintarBotao();
-    if (!resposta) return;
+    if (!resposta.ok) {
+      const talvez = 'A conexão caiu e a mensagem pode ter ido. Confira antes de enviar de novo.';
+      aviso('caiu' in resposta ? talvez : resposta.erro || 'Não consegui encaminhar.', true);
+      return;
+    }
     fechar();
     const { enviadas, erros } = resposta;
     aviso(enviadas > 1 ? `Mensagem encaminhada para ${enviadas} lugares.` : 'Mensagem encaminhada.');

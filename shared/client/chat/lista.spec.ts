@@ -17,6 +17,7 @@ async function abrirCanal(page: Page, total: number, ultimaLida: number | null):
      const lista = controleChat({
        chat,
        criarMensagem: (m, agrupada) => el('div', { class: agrupada ? 'msg agrupada' : 'msg' }, m.texto),
+       pintarMensagem: (elemento, m, agrupada) => elemento.classList.toggle('agrupada', agrupada),
        carregarAntes: async ({ id }, quantas = 50) => todas.filter((m) => m.id < id).slice(-quantas),
        marcarLida: ({ id }) => lidas.push(id),
        vazio: () => el('p', { class: 'chat-vazio' }, 'vazio'),

@@ -1,9 +1,9 @@
 import { el } from '../dom.ts';
-import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
 import { entrar, semMovimento } from '../ui/index.ts';
 import { ligarApontada } from './apontada.ts';
 import { desenharEsqueleto } from './esqueleto.ts';
-import { apagaram, chegou, type Mudanca, mudou, reagiram } from './mudancas.ts';
+import { apagaram, chegou, type Mudanca, mudou } from './mudancas.ts';
 import { criarRolagem } from './rolagem.ts';
 import { ligarTeclado } from './teclado.ts';
 
@@ -27,6 +27,8 @@ export interface OpcoesDaLista {
   /** O elemento que rola. Tudo dentro dele é da lista. */
   chat: HTMLElement;
   criarMensagem: (m: Mensagem, agrupada: boolean) => HTMLElement;
+  /** Mostra uma versão nova da mensagem no elemento que já está na tela. */
+  pintarMensagem: (elemento: HTMLElement, m: Mensagem, agrupada: boolean) => void;
   /** O que se faz com uma mensagem. Sem isto, elas só se leem. */
   criarBarra?: (m: Mensagem) => HTMLElement;
   /** A página anterior à mensagem mais antiga; vazia quando não há mais nada antes. */
@@ -50,7 +52,8 @@ const continua = (m: Mensagem, anterior: Mensagem | undefined): boolean =>
  * esperava não vale mais.
  */
 export function controleChat(opcoes: OpcoesDaLista) {
-  const { chat, criarMensagem, criarBarra, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } = opcoes;
+  const { chat, criarMensagem, pintarMensagem, criarBarra, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } =
+    opcoes;
   let lista: Mensagem[] = [];
   let geracao = 0;
   let montando = false;
@@ -250,9 +253,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     rolagem.mudarEmVolta((lista[1] ?? lista[0])?.id, () => {
       const topo = lista[0];
       const elementoDoTopo = elementoDe(topo?.id);
-      if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) {
-        apontada.trocar(elementoDoTopo, desenhar(topo, pagina.at(-1)));
-      }
+      if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) pintar(elementoDoTopo, topo, pagina.at(-1));
       chat.querySelector('.chat-vazio')?.remove();
       calar();
       chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
@@ -260,21 +261,41 @@ export function controleChat(opcoes: OpcoesDaLista) {
     lista = [...pagina, ...lista];
   }
 
+  const pintar = (elemento: HTMLElement, m: Mensagem, anterior?: Mensagem) =>
+    apontada.mudar(elemento, () => pintarMensagem(elemento, m, continua(m, anterior)));
+
   /** Redesenha a mensagem de uma posição, agrupada com o que está logo acima dela na tela. */
   function redesenhar(posicao: number): void {
     const m = lista[posicao];
     const elemento = elementoDe(m?.id);
     if (!m || !elemento) return;
     calar();
-    const anterior = ehMensagem(elemento.previousElementSibling) ? lista[posicao - 1] : undefined;
-    apontada.trocar(elemento, desenhar(m, anterior, 'estatica'));
+    pintar(elemento, m, ehMensagem(elemento.previousElementSibling) ? lista[posicao - 1] : undefined);
+  }
+
+  const mudadas = new Set<number>();
+
+  /**
+   * Cem votos num instante são um desenho só. A mensagem em que se aperta algo espera: um botão trocado entre apertar
+   * e soltar não recebe o clique.
+   */
+  function redesenharMudadas(): void {
+    const livres = [...mudadas].filter((id) => !elementoDe(id)?.matches(':active'));
+    for (const id of livres) mudadas.delete(id);
+    if (livres.length > 0) {
+      rolagem.mudar(() => {
+        for (const id of livres) redesenhar(lista.findIndex((m) => m.id === id));
+      });
+    }
+    if (mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
   }
 
   function aplicar(mudanca: Mudanca): void {
     const antes = lista;
     lista = mudanca(antes);
-    const mudadas = lista.flatMap((m, posicao) => (m === antes[posicao] ? [] : [posicao]));
-    if (mudadas.length > 0) rolagem.mudar(() => mudadas.forEach(redesenhar));
+    const esperando = mudadas.size > 0;
+    for (const [posicao, { id }] of lista.entries()) if (lista[posicao] !== antes[posicao]) mudadas.add(id);
+    if (!esperando && mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
   }
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
@@ -349,8 +370,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
     abrirEm,
     esqueleto,
     adicionar,
+    aplicar,
     atualizar: (m: Mensagem) => aplicar(mudou(m)),
-    reagiram: (id: number, reacoes: GrupoDeReacao[]) => aplicar(reagiram(id, reacoes)),
     remover,
     destacar: (id: number) => destacar(id),
     /** Tira a barra de novas e vai ao fim; falso quando não havia nada a fazer. */

@@ -17,9 +17,10 @@ async function desenhar(page: Page, mensagem: object, direitos: object = {}): Pr
      const feitos = [];
      const anotar = (nome) => (...pedido) => feitos.push([nome, ...pedido.slice(1)]);
      const nucleo = { plataforma: { servidor: '', token: () => null }, pedir: async () => ({ previa: null }) };
+     const crescer = (fazer) => fazer();
      const acoes = { euId: () => direitos.eu, podeModerar: () => direitos.modera, podeEscrever: () => direitos.escreve, podeFixar: () => direitos.fixa, menu: criarMenuContexto() };
      for (const nome of ['reagir', 'responder', 'fixar', 'editar', 'apagar', 'irPara', 'aviso', 'encaminhar', 'escolherEmoji', 'votar']) acoes[nome] = anotar(nome);
-     document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes, nucleo, aoEntrar() {} }), criarBarra(m, acoes));
+     document.body.append(criarMensagem(m, false, { avatar: () => el('i'), hora: () => '14:05', acoes, nucleo, crescer, aoEntrar() {} }), criarBarra(m, acoes));
      Object.assign(window, { feitos });`,
     { corpo: '<style>body { padding: 60px }</style>' },
   );
@@ -100,4 +101,11 @@ test('as reações dizem quem reagiu, e o nome vem na cor do cargo', async ({ pa
   await expect(chips.last()).toHaveAttribute('title', 'Caio reagiu com 🔥');
   await expect(page.locator('.msg-cab b')).toHaveAttribute('style', /#00ff00/);
   await expect(page.locator('.msg-resposta')).toHaveText('Mensagem original apagada');
+});
+
+test('um vídeo que este navegador não toca se baixa como um arquivo', async ({ page }) => {
+  await page.route('**/api/anexos/*', (rota) => rota.fulfill({ contentType: 'video/mp4', body: 'nada que se toque' }));
+  await desenhar(page, { anexo_id: 'f', anexo_nome: 'festa.mp4', anexo_tipo: 'video/mp4', anexo_tamanho: 2048 });
+  await expect(page.locator('.anexo-arquivo')).toContainText('festa.mp4');
+  await expect(page.locator('.anexo > *')).toHaveCount(1);
 });

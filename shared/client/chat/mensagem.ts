@@ -1,5 +1,5 @@
 import { renderAnexo } from '../anexos/mostrar.ts';
-import { el } from '../dom.ts';
+import { arrumar, el } from '../dom.ts';
 import { cartaoDaEnquete } from '../enquetes/cartao.ts';
 import { figurinhaDaMensagem } from '../figurinhas/mensagem.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -120,43 +120,81 @@ function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensage
   return href !== null && vagaDaPrevia(href, nucleo, crescer);
 }
 
-/** Um pedaço do corpo de uma mensagem, ou nada quando ela não o tem. */
-type Parte = (m: Mensagem, opcoes: OpcoesDaMensagem) => Node | false;
+/** Um pedaço de uma mensagem, ou nada quando ela não o tem. */
+interface Parte {
+  desenhar: (m: Mensagem, opcoes: OpcoesDaMensagem) => Node | false;
+  /** Enquanto estes campos não mudam, ele fica na página como está: nenhum vídeo para, nenhuma imagem pisca. */
+  fica?: readonly (keyof Mensagem)[];
+}
+
+const FOTO: Parte = {
+  desenhar: (m, opcoes) => comCartao(opcoes.avatar(autorDe(m)), m, opcoes),
+  fica: ['usuario', 'cor', 'avatar', 'fundo', 'doador'],
+};
 
 /** O corpo inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
 const PARTES: readonly Parte[] = [
-  (m, { acoes }) => m.resposta_id !== null && linhaDaResposta(m, acoes),
-  cabecalho,
-  (m) => m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
-  (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
-  dosLinks,
-  (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
-  (m, { nucleo }) => renderAnexo(m, nucleo),
-  (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes),
+  { desenhar: (m, { acoes }) => m.resposta_id !== null && linhaDaResposta(m, acoes) },
+  { desenhar: cabecalho },
+  {
+    desenhar: (m) =>
+      m.encaminhada && el('span', { class: 'msg-encaminhada' }, icone(ICONES.encaminhar), ' Encaminhada'),
+  },
+  {
+    desenhar: (m, { acoes }) => (m.enquete ? cartaoDaEnquete(m, m.enquete, acoes) : m.texto !== '' && texto(m)),
+    fica: ['texto', 'editado_em', 'enquete'],
+  },
+  { desenhar: dosLinks, fica: ['texto'] },
+  {
+    desenhar: (m, { nucleo }) => m.figurinha !== null && figurinhaDaMensagem(m.figurinha, nucleo.plataforma),
+    fica: [],
+  },
+  { desenhar: (m, { nucleo, crescer }) => renderAnexo(m, nucleo, crescer), fica: ['anexo_id', 'anexo_expirado'] },
+  { desenhar: (m, { acoes }) => m.reacoes.length > 0 && linhaDeReacoes(m, acoes) },
 ];
+
+/** O que cada mensagem da tela mostra, e o que cada parte dela pôs lá. */
+const desenhadas = new WeakMap<HTMLElement, { m: Mensagem; partes: Map<Parte, Element[]> }>();
+
+function elementosDe(desenho: Node | false): Element[] {
+  if (desenho instanceof DocumentFragment) return [...desenho.children];
+  return desenho instanceof Element ? [desenho] : [];
+}
+
+/**
+ * Mostra uma mensagem no elemento dela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto
+ * e o nome.
+ */
+export function pintarMensagem(elemento: HTMLElement, m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMensagem): void {
+  const antes = desenhadas.get(elemento);
+  const partes = new Map<Parte, Element[]>();
+  const elementos = (parte: Parte): Element[] => {
+    const fica = antes && parte.fica?.every((campo) => antes.m[campo] === m[campo]);
+    // Um cartão sem nada para mostrar já saiu sozinho.
+    const postos = fica && antes.partes.get(parte)?.filter(({ isConnected }) => isConnected);
+    const atuais = postos || elementosDe(parte.desenhar(m, opcoes));
+    partes.set(parte, atuais);
+    return atuais;
+  };
+  const corpo = elemento.querySelector('.msg-corpo');
+  const [foto] = elementos(FOTO);
+  if (corpo) arrumar(corpo, PARTES.flatMap(elementos));
+  if (foto && foto !== elemento.firstElementChild) {
+    if (antes) elemento.firstElementChild?.remove();
+    elemento.prepend(foto);
+  }
+  desenhadas.set(elemento, { m, partes });
+  elemento.classList.toggle('agrupada', agrupada);
+  elemento.classList.toggle('com-resposta', m.resposta_id !== null);
+  elemento.classList.toggle('fixada', m.fixada_em !== null);
+}
 
 let contagem = 0;
 
-/**
- * Uma mensagem na tela. A que continua a fala anterior tem as mesmas partes, e o estilo esconde a foto e o nome.
- */
 export function criarMensagem(m: Mensagem, agrupada: boolean, opcoes: OpcoesDaMensagem): HTMLElement {
-  const { avatar, acoes } = opcoes;
-  const classes = [
-    'msg',
-    agrupada && 'agrupada',
-    m.resposta_id !== null && 'com-resposta',
-    m.fixada_em !== null && 'fixada',
-  ];
-  const idDoCorpo = `msg-corpo-${++contagem}`;
-  return el(
-    'article',
-    {
-      class: classes.filter(Boolean).join(' '),
-      'aria-labelledby': idDoCorpo,
-      oncontextmenu: (evento: MouseEvent) => abrirMenuDaMensagem(m, evento, acoes),
-    },
-    comCartao(avatar(autorDe(m)), m, opcoes),
-    el('div', { class: 'msg-corpo', id: idDoCorpo }, ...PARTES.map((parte) => parte(m, opcoes))),
-  );
+  const corpo = el('div', { class: 'msg-corpo', id: `msg-corpo-${++contagem}` });
+  const abrirMenu = (evento: MouseEvent) => abrirMenuDaMensagem(desenhadas.get(elemento)?.m ?? m, evento, opcoes.acoes);
+  const elemento = el('article', { class: 'msg', 'aria-labelledby': corpo.id, oncontextmenu: abrirMenu }, corpo);
+  pintarMensagem(elemento, m, agrupada, opcoes);
+  return elemento;
 }

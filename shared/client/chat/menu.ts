@@ -43,6 +43,16 @@ function daImagem({ sob, acoes: { aviso, baixar } }: Pedido): GrupoDeMenu {
   ];
 }
 
+/** Um telefone não tem como apontar para o vídeo: basta que a mensagem tenha um. */
+function doTocador({ sob, ancora, acoes: { baixar } }: Pedido): GrupoDeMenu {
+  const mensagem = (sob ?? ancora).closest('[data-msg-id]');
+  const tocador = mensagem?.querySelector<HTMLMediaElement>(':is(video, audio)[data-url]');
+  if (!tocador) return [];
+  const { url = '', nome = '' } = tocador.dataset;
+  const texto = tocador instanceof HTMLVideoElement ? 'Salvar vídeo' : 'Salvar áudio';
+  return [{ texto, icone: ICONES.baixar, aoClicar: () => baixar(url, nome) }];
+}
+
 function doLink({ sob, acoes: { aviso } }: Pedido): GrupoDeMenu {
   const link = sob?.closest<HTMLAnchorElement>('a[href]');
   if (!link || imagemSob(sob)) return [];
@@ -93,7 +103,7 @@ const apagar = ({ m, minha, acoes }: Pedido): GrupoDeMenu => [
 ];
 
 /** O menu inteiro, na ordem em que aparece. O que uma mensagem ganhar de novo entra com uma linha. */
-const GRUPOS: readonly ((pedido: Pedido) => GrupoDeMenu)[] = [reacoes, daImagem, doLink, daMensagem, apagar];
+const GRUPOS: readonly ((pedido: Pedido) => GrupoDeMenu)[] = [reacoes, daImagem, doTocador, doLink, daMensagem, apagar];
 
 /** Abre tudo o que dá para fazer com a mensagem e, no clique direito, com o que está sob o ponteiro. */
 export function abrirMenuDaMensagem(m: Mensagem, onde: MouseEvent | HTMLElement, acoes: AcoesDoChat): void {

@@ -1,5 +1,11 @@
 import { cortar } from '../../regras/texto.ts';
-import { type GrupoDeReacao, type Mensagem, type ResumoDaResposta, TRECHO_RESPOSTA } from '../protocolo/registros.ts';
+import {
+  type GrupoDeReacao,
+  type Mensagem,
+  type PessoaPublica,
+  type ResumoDaResposta,
+  TRECHO_RESPOSTA,
+} from '../protocolo/registros.ts';
 
 /** O que um aviso do servidor muda numa lista de mensagens. O que não muda continua sendo o mesmo objeto. */
 export type Mudanca = (mensagens: readonly Mensagem[]) => Mensagem[];
@@ -35,6 +41,12 @@ export const reagiram =
   (id: number, reacoes: GrupoDeReacao[]): Mudanca =>
   (mensagens) =>
     mensagens.map((m) => (m.id === id ? { ...m, reacoes } : m));
+
+/** Quem escreveu trocou de foto, de cor ou de fundo. O nome é o que a pessoa tem na sala, e fica. */
+export const autorMudou =
+  ({ id, cor, avatar, fundo }: Pick<PessoaPublica, 'id' | 'cor' | 'avatar' | 'fundo'>): Mudanca =>
+  (mensagens) =>
+    mensagens.map((m) => (m.usuario_id === id ? { ...m, cor, avatar, fundo } : m));
 
 export const apagaram =
   (id: number): Mudanca =>

@@ -1,16 +1,16 @@
-import type { AnexoPendente } from '../anexos/pendente.ts';
+import type { AnexoLevado, AnexoPendente } from '../anexos/pendente.ts';
 import type { AcoesDoChat } from '../chat/acoes.ts';
 import { ajustarAltura, type Compositor } from '../chat/compositor.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
+import { ANEXO_SUMIU, type Mensagem } from '../protocolo/registros.ts';
 import type { Rascunhos } from './rascunhos.ts';
 
 interface TextoEnviado {
   salaId: string;
   canalId: string;
   texto: string;
-  anexoId: string | undefined;
+  anexo: AnexoLevado | null;
   /** A última mensagem da própria pessoa na hora do envio: se esta chegou, o id dela é maior. */
   depoisDe: number;
 }
@@ -52,23 +52,25 @@ export function criarEnvio(
     }
     const respostaId = compositor.respostaId() ?? undefined;
     const depoisDe = ultimaMinha()?.id ?? 0;
-    const anexoId = anexo.levar();
+    const levado = anexo.levar();
     entrada.value = '';
     ajustarAltura(entrada);
     compositor.cancelar();
 
     contarACaminho(1);
     const resposta = (await salaPronta())
-      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, anexoId, respostaId })
+      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, anexoId: levado?.id, respostaId })
       : ({ ok: false, erro: 'Sem conexão.' } as const);
     contarACaminho(-1);
     if (resposta.ok) return;
     if ('caiu' in resposta) {
-      semNoticia.push({ salaId, canalId, texto, anexoId, depoisDe });
+      semNoticia.push({ salaId, canalId, texto, anexo: levado, depoisDe });
       return;
     }
-    aviso(resposta.erro || 'Não consegui enviar.', true);
+    const sumiu = resposta.erro === ANEXO_SUMIU;
+    aviso(sumiu ? 'O arquivo esperou demais e está subindo de novo.' : resposta.erro || 'Não consegui enviar.', true);
     rascunhos.devolver(canalId, texto);
+    levado?.devolver({ sumiu });
   }
 
   return {
@@ -78,7 +80,7 @@ export function criarEnvio(
       const achadas = new Set<number>();
       // Do último ao primeiro: o que volta entra na caixa antes do que já está nela.
       for (const enviado of semNoticia.splice(0).reverse()) {
-        const { salaId, canalId, texto, anexoId, depoisDe } = enviado;
+        const { salaId, canalId, texto, anexo: levado, depoisDe } = enviado;
         const resposta = await insistir(() => api.canal(salaId, canalId), ligacao.conectada).catch(() => ({
           mensagens: [],
         }));
@@ -92,13 +94,14 @@ export function criarEnvio(
             m.id > depoisDe &&
             m.usuario_id === pagina.euId() &&
             m.texto === texto &&
-            m.anexo_id === (anexoId ?? null) &&
+            m.anexo_id === (levado?.id ?? null) &&
             !achadas.has(m.id),
         );
         if (chegou) achadas.add(chegou.id);
         else {
           aviso('Não consegui enviar.', true);
           rascunhos.devolver(canalId, texto);
+          levado?.devolver({ sumiu: false });
         }
       }
     },

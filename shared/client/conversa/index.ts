@@ -6,8 +6,8 @@ import { criarBarra } from '../chat/barra.ts';
 import { criarCompositor } from '../chat/compositor.ts';
 import { criarLeitura } from '../chat/leitura.ts';
 import { controleChat } from '../chat/lista.ts';
-import { type CartaoDoTexto, criarMensagem } from '../chat/mensagem.ts';
-import { apagaram, chegou, mudou, reagiram } from '../chat/mudancas.ts';
+import { type CartaoDoTexto, criarMensagem, pintarMensagem } from '../chat/mensagem.ts';
+import { apagaram, autorMudou, chegou, mudou, reagiram } from '../chat/mudancas.ts';
 import { criarRodapeDoChat } from '../chat/rodape.ts';
 import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { el } from '../dom.ts';
@@ -53,6 +53,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const lista = controleChat({
     chat,
     criarMensagem: (m, agrupada) => criarMensagem(m, agrupada, opcoesDaMensagem),
+    pintarMensagem: (elemento, m, agrupada) => pintarMensagem(elemento, m, agrupada, opcoesDaMensagem),
     criarBarra: (m) => criarBarra(m, acoes),
     carregarAntes: (m, quantas) => api.mensagens(m.sala_id, m.id, m.canal_id, quantas),
     marcarLida: leitura.leu,
@@ -125,8 +126,9 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.ouvir('chat:reacoes', ({ salaId, mensagemId, reacoes }) => {
     diarios.anotar(salaId, { mudanca: reagiram(mensagemId, reacoes) });
-    if (salaId === salaAtual()) lista.reagiram(mensagemId, reacoes);
+    if (salaId === salaAtual()) lista.aplicar(reagiram(mensagemId, reacoes));
   });
+  ligacao.ouvir('usuario:atualizado', ({ usuario }) => lista.aplicar(autorMudou(usuario)));
   ligacao.ouvir('chat:apagada', ({ salaId, mensagemId }) => {
     diarios.anotar(salaId, { mudanca: apagaram(mensagemId) });
     if (salaId !== salaAtual()) return;

@@ -6,7 +6,10 @@ async function abrir(page: Page): Promise<void> {
     page,
     `import { criarPainelEmoji } from './shared/client/emoji/painel.ts';
      window.escolhidos = [];
-     document.body.append(criarPainelEmoji((emoji) => window.escolhidos.push(emoji)));`,
+     const formulario = document.createElement('form');
+     formulario.onsubmit = () => window.escolhidos.push('enviou');
+     formulario.append(criarPainelEmoji((emoji) => window.escolhidos.push(emoji)));
+     document.body.append(formulario);`,
     // Na página, ele fica em cima da caixa de texto.
     { corpo: '<style>.emoji-painel { position: static }</style>' },
   );
@@ -35,6 +38,19 @@ test('procurar, escolher e mudar de tom; o aparelho lembra dos últimos, sem tom
   await page.getByTitle('Tom de pele').click();
   await page.getByRole('button', { name: '👋', exact: true }).last().click();
   await expect(recentes(page)).toHaveText(['👋']);
+});
+
+test('Enter na busca escolhe o primeiro que ela achou, escrito como todos o escrevem', async ({ page }) => {
+  await abrir(page);
+  // Como os aparelhos de antes o guardavam.
+  await page.evaluate(() => localStorage.setItem('quorbel.emojis.recentes', JSON.stringify(['👍\uFE0F', '👍', '❤️'])));
+  await abrir(page);
+  await expect(recentes(page)).toHaveText(['👍', '❤️']);
+  const busca = page.getByLabel('Pesquisar emoji');
+  await busca.press('Enter');
+  await busca.fill('polegar para cima');
+  await busca.press('Enter');
+  expect(await page.evaluate('escolhidos')).toEqual(['👍']);
 });
 
 test('as setas andam pela grade, numa parada só do Tab', async ({ page }) => {

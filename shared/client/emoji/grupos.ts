@@ -16,6 +16,12 @@ export interface GrupoDeEmojis {
   itens: readonly ItemDeEmoji[];
 }
 
+/**
+ * Um emoji como todos o escrevem. O sinal que pede o desenho colorido (U+FE0F) sobra no que já é colorido, e com ele a
+ * mesma reação contaria como outra.
+ */
+export const emojiComum = (emoji: string): string => emoji.replace(/(\p{Emoji_Presentation})\uFE0F/gu, '$1');
+
 /** O que o seletor mostra antes de o catálogo inteiro chegar, ou se ele não vier. */
 const EMBUTIDOS: readonly (readonly [nome: string, emojis: string])[] = [
   [

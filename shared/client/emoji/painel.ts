@@ -2,7 +2,7 @@ import { dobrar } from '../../regras/texto.ts';
 import { el } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
-import { carregarGrupos, GRUPOS_EMBUTIDOS, type ItemDeEmoji, USADOS_SEMPRE } from './grupos.ts';
+import { carregarGrupos, emojiComum, GRUPOS_EMBUTIDOS, type ItemDeEmoji, USADOS_SEMPRE } from './grupos.ts';
 
 const CHAVE_RECENTES = 'quorbel.emojis.recentes';
 const CHAVE_TOM = 'quorbel.emojis.tom';
@@ -14,7 +14,8 @@ const RECENTES = 'recentes';
 
 function lerRecentes(): string[] {
   const guardados = lerLocal<unknown>(CHAVE_RECENTES, []);
-  return Array.isArray(guardados) ? guardados.filter((emoji) => typeof emoji === 'string') : [];
+  if (!Array.isArray(guardados)) return [];
+  return [...new Set(guardados.filter((emoji) => typeof emoji === 'string').map(emojiComum))];
 }
 
 const lerTom = (): number => Math.trunc(Number(lerLocal<unknown>(CHAVE_TOM, 0))) || 0;
@@ -132,6 +133,12 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
   /** As setas andam pela grade como ela se vê. */
   function andar(evento: KeyboardEvent): void {
     const itens = [...corpo.querySelectorAll<HTMLElement>('.emoji-item')];
+    if (evento.target === busca && evento.key === 'Enter') {
+      // O seletor pode estar dentro de um formulário, que se enviaria.
+      evento.preventDefault();
+      if (busca.value.trim() && !evento.isComposing) itens[0]?.click();
+      return;
+    }
     const atual = itens.indexOf(evento.target as HTMLElement);
     const naBusca = evento.target === busca && evento.key === 'ArrowDown';
     if (atual < 0 && !naBusca) return;

@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { campoTexto, modal } from '../ui/index.ts';
 
@@ -57,9 +58,8 @@ function camposDasRespostas() {
 }
 
 /** O diálogo que publica uma enquete no canal em que foi aberto. */
-export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): void {
-  const salaId = pagina.salaAtual() ?? undefined;
-  const canalId = pagina.canalAtual() ?? undefined;
+export function abrirCriarEnquete({ api, pagina, ligacao, aviso }: Nucleo): void {
+  const [salaId, canalId] = [pagina.salaAtual() ?? '', pagina.canalAtual() ?? ''];
   const pergunta = campoTexto('Pergunta', '', 'Qual é a pergunta?', PERGUNTA_MAX);
   const { lista, mais, escritas } = camposDasRespostas();
   const prazo = el(
@@ -70,6 +70,19 @@ export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): v
   const multipla = el('input', { type: 'checkbox' });
   let esperando = false;
 
+  /** A linha caiu antes da resposta: o canal diz se a enquete chegou, e publicar de novo não faz duas. */
+  async function chegou(texto: string, opcoes: readonly string[]): Promise<boolean> {
+    const canal = await insistir(
+      () => api.canal(salaId, canalId),
+      () => lista.isConnected,
+    ).catch(() => null);
+    const minha = canal?.mensagens.findLast(({ usuario_id: autor }) => autor === pagina.euId());
+    return (
+      minha?.texto === texto.trim() &&
+      minha.enquete?.opcoes.map((opcao) => opcao.texto).join('\n') === opcoes.join('\n')
+    );
+  }
+
   async function publicar(fechar: () => void): Promise<void> {
     if (esperando) return;
     const texto = pergunta.input.value;
@@ -78,8 +91,9 @@ export function abrirCriarEnquete({ pagina, ligacao, tentar, aviso }: Nucleo): v
     if (opcoes.length < MIN_RESPOSTAS) return aviso('Escreva pelo menos 2 respostas.', true);
     esperando = true;
     const enquete = { pergunta: texto, opcoes, multipla: multipla.checked, horas: Number(prazo.value) };
-    const pedido = ligacao.perguntar('chat:enviar', { salaId, canalId, texto, enquete });
-    if (await tentar(pedido, 'Não consegui criar a enquete.')) fechar();
+    const resposta = await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, enquete });
+    if (resposta.ok || ('caiu' in resposta && (await chegou(texto, opcoes)))) fechar();
+    else aviso(resposta.erro || 'Não consegui criar a enquete.', true);
     esperando = false;
   }
 

@@ -61,6 +61,8 @@ export interface ContaPropria {
   especiais: string[];
   presentesNovos: { fundo: string; de: string }[];
   lojaNovidades: string[];
+  /** A doação que chegou, enquanto não se agradeceu por ela. */
+  porAgradecer: DoacaoConfirmada | null;
   evento: ProgressoDoEvento | null;
   pontos: number;
 }
@@ -194,6 +196,9 @@ export interface LinhaDeCargo extends Omit<Cargo, 'membros'> {
   sala_id: string;
   criado_em: number;
 }
+
+/** A recusa de uma mensagem cujo arquivo já saiu do servidor: quem ainda o tem manda de novo. */
+export const ANEXO_SUMIU = 'Anexo não encontrado.';
 
 /** Quanto do texto original uma resposta mostra. */
 export const TRECHO_RESPOSTA = 140;
@@ -418,6 +423,15 @@ export interface ResumoDoDoador {
     /** Quem está logo acima. */
     paraPassar: { usuario: string; faltam: number } | null;
   };
+}
+
+/** Uma doação que chegou, ou várias de uma vez, e o que ela mudou. */
+export interface DoacaoConfirmada {
+  centavos: number;
+  nivelAntes: number;
+  nivel: number;
+  pontos: number;
+  resumo: ResumoDoDoador;
 }
 
 /** Um item da loja, ou o ajuste de um dragão de fábrica. As páginas o juntam ao catálogo com `registrarItensLoja`. */
