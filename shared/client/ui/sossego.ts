@@ -1,6 +1,6 @@
 const ENTRE_OLHADAS_MS = 500;
 /** Quem escreve para um pouco no meio da frase, e quem manda uma mensagem já começa a outra. */
-const PAUSA_MS = 8000;
+const PAUSA_MS = 5000;
 
 let escreveuEm = Number.NEGATIVE_INFINITY;
 /** A página chama uma vez, para se saber quando alguém escreve. */
@@ -11,11 +11,12 @@ export function vigiarEscrita(): void {
   document.addEventListener('input', anotar, { capture: true });
 }
 
-const ocupada = () => document.fullscreenElement !== null || performance.now() - escreveuEm < PAUSA_MS;
+const ocupada = () =>
+  document.hidden || document.fullscreenElement !== null || performance.now() - escreveuEm < PAUSA_MS;
 
 /**
- * O que se abre sem ninguém ter pedido espera aqui: por baixo de uma tela inteira ninguém o veria, e nada mais nela
- * obedeceria; no meio de uma frase, ele levaria o teclado de quem escreve.
+ * O que se abre sem ninguém ter pedido espera aqui: numa aba escondida contaria como visto sem que ninguém olhasse; por
+ * baixo de uma tela inteira também, e nada mais nela obedeceria; no meio de uma frase, levaria o teclado de quem escreve.
  */
 export async function esperarSossego(): Promise<void> {
   while (ocupada()) await new Promise((olhar) => setTimeout(olhar, ENTRE_OLHADAS_MS));
