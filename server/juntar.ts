@@ -1,11 +1,15 @@
+/** Até aqui um aviso à sala vai a pouca gente, e cada mudança chega na hora. */
+export const SALA_PEQUENA = 50;
+
 /**
  * Um aviso que traz sempre a situação inteira não precisa sair a cada mudança: o primeiro sai na hora, e os
  * pedidos seguintes da mesma chave viram um só no fim do intervalo. Com um intervalo de zero, cada um sai na hora.
+ * Responde se este já saiu.
  */
 export function juntarPorChave(
   intervalo: number | ((chave: string) => number),
   fazer: (chave: string) => void,
-): (chave: string) => void {
+): (chave: string) => boolean {
   const pendentes = new Map<string, boolean>();
   const abrir = (chave: string): void => {
     const ms = typeof intervalo === 'number' ? intervalo : intervalo(chave);
@@ -19,9 +23,11 @@ export function juntarPorChave(
     }
     fazer(chave);
   };
-  const pedir = (chave: string): void => {
-    if (pendentes.has(chave)) pendentes.set(chave, true);
+  const pedir = (chave: string): boolean => {
+    const espera = pendentes.has(chave);
+    if (espera) pendentes.set(chave, true);
     else abrir(chave);
+    return !espera;
   };
   return pedir;
 }

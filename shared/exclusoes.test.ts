@@ -6,6 +6,15 @@ import { abrir } from './db/index.ts';
 import { Exclusoes } from './exclusoes.ts';
 import { Salas } from './salas/index.ts';
 
+const nada = async () => {};
+const servicos = {
+  anexos: { apagarDe: () => 0, apagarDaSala: nada },
+  figurinhas: { apagarDaSala: nada },
+  sons: { apagarDaSala: nada, removerEntrada() {} },
+  midia: { remover() {} },
+  log() {},
+};
+
 test('muitas salas excluídas juntas não param o servidor mais do que uma', async () => {
   const db = abrir(':memory:');
   const salas = new Salas(db);
@@ -20,13 +29,7 @@ test('muitas salas excluídas juntas não param o servidor mais do que uma', asy
   }
   const guardadas = () => db.prepare<{ n: number }>('SELECT count(*) AS n FROM mensagens').get()?.n ?? 0;
 
-  const nada = async () => {};
-  const servicos = {
-    anexos: { apagarDe: () => 0, apagarDaSala: nada },
-    figurinhas: { apagarDaSala: nada },
-    sons: { apagarDaSala: nada, removerEntrada() {} },
-  };
-  const fim = new Exclusoes(db, { ...servicos, midia: { remover() {} }, log() {} }).continuar();
+  const fim = new Exclusoes(db, servicos).continuar();
   const porVolta: number[] = [];
   for (let antes = 1500; antes > 0; antes = guardadas()) {
     await proximaVolta();
@@ -46,5 +49,22 @@ test('uma conta excluída já não entra nem recebe notificações, antes de o r
   contas.excluir('ana');
   expect(contas.usuarioPorToken(token)).toBeUndefined();
   expect(db.prepare('SELECT 1 FROM push_inscricoes').all()).toEqual([]);
+  db.close();
+});
+
+test('uma imagem que ninguém mais mostra sai do disco, mesmo que quem a largou tenha caído antes', async () => {
+  const db = abrir(':memory:');
+  criarPessoa(db, 'ana');
+  db.exec(`
+    UPDATE usuarios SET avatar = 'perfil/velha.png';
+    INSERT INTO posts (usuario_id, texto, criado_em, imagem, original) VALUES ('ana', '', 0, 'post/a.jpg', 'post/b.jpg');
+    UPDATE usuarios SET avatar = 'perfil/nova.png', bio = 'oi';
+    UPDATE usuarios SET avatar = 'perfil/nova.png', xp = 1;
+    DELETE FROM posts;`);
+  const removidas: unknown[] = [];
+  const midia = { remover: (caminho: unknown) => removidas.push(caminho) };
+  await new Exclusoes(db, { ...servicos, midia }).continuar();
+  expect(removidas.sort()).toEqual(['perfil/velha.png', 'post/a.jpg', 'post/b.jpg']);
+  expect(db.prepare('SELECT 1 FROM exclusoes').all()).toEqual([]);
   db.close();
 });

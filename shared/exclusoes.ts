@@ -1,15 +1,15 @@
-import { setImmediate as proximaVolta } from 'node:timers/promises';
 import type { Anexos } from './anexos/index.ts';
 import type { Banco } from './db/banco.ts';
 import type { Figurinhas } from './figurinhas.ts';
 import { type Log, mensagemDe } from './log.ts';
 import type { Midia } from './midia.ts';
 import type { Sons } from './sons.ts';
+import { criarVez } from './vez.ts';
 
 /** Alguns milésimos de segundo de cada vez. */
 const LINHAS_POR_VEZ = 100;
 
-type Tipo = 'canal' | 'sala' | 'conta';
+type Tipo = 'canal' | 'sala' | 'conta' | 'imagem';
 
 /** O que a pessoa fez nas publicações dos outros, e o que fizeram nas dela. */
 const DA_COMUNIDADE = [
@@ -47,7 +47,8 @@ export class Exclusoes {
   private readonly db: Banco;
   private readonly servicos: Opcoes;
   private readonly emCurso = new Map<string, Promise<void>>();
-  private vez = Promise.resolve();
+  /** Uma conta leva dezenas de salas: juntas elas dão um passo por volta, e não um cada uma. */
+  private readonly proximaVez = criarVez();
   private parado = false;
 
   constructor(db: Banco, servicos: Opcoes) {
@@ -69,7 +70,12 @@ export class Exclusoes {
   private apagar({ alvo, tipo }: Exclusao): Promise<void> {
     const emCurso = this.emCurso.get(alvo);
     if (emCurso) return emCurso;
-    const apagar = { canal: this.apagarCanal, sala: this.apagarSala, conta: this.apagarConta }[tipo];
+    const apagar = {
+      canal: this.apagarCanal,
+      sala: this.apagarSala,
+      conta: this.apagarConta,
+      imagem: this.apagarImagem,
+    }[tipo];
     const exclusao = apagar
       .call(this, alvo)
       .then(() => void this.db.prepare('DELETE FROM exclusoes WHERE alvo = ?').run(alvo))
@@ -77,6 +83,10 @@ export class Exclusoes {
       .finally(() => this.emCurso.delete(alvo));
     this.emCurso.set(alvo, exclusao);
     return exclusao;
+  }
+
+  private async apagarImagem(caminho: string): Promise<void> {
+    this.servicos.midia.remover(caminho);
   }
 
   private async apagarCanal(id: string): Promise<void> {
@@ -145,9 +155,7 @@ export class Exclusoes {
   /** Repete o passo até não sobrar nada, e antes de cada um os outros são atendidos. */
   private async aosPoucos(passo: () => number): Promise<void> {
     do {
-      // Uma conta leva dezenas de salas: juntas elas dão um passo por volta, e não um cada uma.
-      this.vez = this.vez.then(() => proximaVolta());
-      await this.vez;
+      await this.proximaVez();
       // O banco vai se fechar: este passo fica para a próxima subida.
       if (this.parado) await new Promise(() => {});
     } while (passo() > 0);

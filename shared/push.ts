@@ -1,6 +1,5 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as proximaVolta } from 'node:timers/promises';
 import {
   generateRequestDetails,
   generateVAPIDKeys,
@@ -14,6 +13,7 @@ import { type Banco, transacao } from './db/banco.ts';
 import { type Log, mensagemDe } from './log.ts';
 import { pedirGuardado, type Rede } from './previas/conexao.ts';
 import { urlPermitida } from './previas/enderecos.ts';
+import { criarVez } from './vez.ts';
 
 const MAX_POR_CONTA = 20;
 const PRAZO_MS = 10_000;
@@ -61,7 +61,7 @@ export class Push {
   private readonly opcoes: OpcoesDoPush;
   private readonly now: () => number;
   private readonly chaves: VapidKeys | null;
-  private vez = Promise.resolve();
+  private readonly proximaVez = criarVez();
 
   constructor(db: Banco, opcoes: OpcoesDoPush) {
     this.db = db;
@@ -164,8 +164,7 @@ export class Push {
 
   private async entregar(usuarioId: string, endpoint: string, aviso: AvisoPush, chaves: VapidKeys): Promise<boolean> {
     // Fechar um aviso leva milésimos de segundo, e uma sala cheia são centenas: entre um e outro, os demais são atendidos.
-    this.vez = this.vez.then(() => proximaVolta());
-    await this.vez;
+    await this.proximaVez();
     let status: number | undefined;
     try {
       // Até chegar a vez, o navegador pode ter passado a ser de outra pessoa, ou de ninguém.

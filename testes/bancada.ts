@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { PROGRAMAS_SOLTOS } from '../ferramentas/soltos.mjs';
 
 const RAIZ = join(import.meta.dirname, '..');
-const ORIGEM = 'http://bancada.test';
+const ENDERECO = 'bancada.test';
 
 async function estilo(folha: string): Promise<string> {
   const caminho = join(RAIZ, 'public', 'css', folha);
@@ -22,13 +22,14 @@ async function estilo(folha: string): Promise<string> {
 /**
  * Uma página de verdade para experimentar um módulo das páginas sem servidor: `codigo` é TypeScript, com
  * imports a partir da raiz do projeto, e roda no navegador com a folha de estilo pedida. Outros endereços
- * podem ser respondidos com `page.route` antes.
+ * podem ser respondidos com `page.route` antes. `seguro` é para o que o navegador só dá a um endereço `https`.
  */
 export async function abrirBancada(
   page: Page,
   codigo: string,
-  { folha = 'app.css', corpo = '', caminho = '/app' } = {},
+  { folha = 'app.css', corpo = '', caminho = '/app', seguro = false } = {},
 ): Promise<void> {
+  const origem = `${seguro ? 'https' : 'http'}://${ENDERECO}`;
   const [css, pronto] = await Promise.all([
     estilo(folha),
     build({
@@ -46,7 +47,7 @@ export async function abrirBancada(
   const html = `<!doctype html><html lang="pt-BR"><head><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <link rel="stylesheet" href="/bancada.css"></head><body>${corpo}<script type="module" src="/stdin.js"></script></body></html>`;
-  await page.route(`${ORIGEM}/**`, (rota) => {
+  await page.route(`${origem}/**`, (rota) => {
     const endereco = new URL(rota.request().url()).pathname;
     if (endereco === caminho) return rota.fulfill({ contentType: 'text/html', body: html });
     if (endereco === '/bancada.css') return rota.fulfill({ contentType: 'text/css', body: css });
@@ -58,7 +59,7 @@ export async function abrirBancada(
     }
     return rota.fallback();
   });
-  await page.goto(ORIGEM + caminho);
+  await page.goto(origem + caminho);
 }
 
 /** Daqui em diante o tempo da página só passa quando o teste manda, por mais devagar que a máquina esteja. */

@@ -49,6 +49,11 @@ const publicar = async (page: Page, texto: string) =>
 
 test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', async ({ browser }) => {
   const ana = await naComunidade(browser, 'Ana');
+  // Um endereço comprido não empurra o mural para fora da tela.
+  const largura = () => ana.locator('.publicar').evaluate(({ offsetWidth }: HTMLElement) => offsetWidth);
+  const antes = await largura();
+  await ana.getByLabel('Nova publicação').fill(`https://x.test/${'a'.repeat(500)}`);
+  expect(await largura()).toBe(antes);
   await ana.getByLabel('Nova publicação').fill('Olha o ícone novo');
   await ana.locator('input[type=file]').last().setInputFiles('public/favicon.png');
   await expect(ana.getByAltText('Foto da publicação')).toBeVisible();
@@ -85,6 +90,10 @@ test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', as
   await ana.locator('.aviso').first().click();
   await folha(ana).getByRole('button', { name: 'Responder' }).click();
   await ana.keyboard.type('obrigada!');
+  // Fechar sem querer não perde o que se escrevia, nem a quem.
+  await ana.keyboard.press('Escape');
+  await ana.locator('.aviso').first().click();
+  await expect(folha(ana).getByLabel('Adicionar um comentário')).toHaveValue('@Bia obrigada!');
   await ana.keyboard.press('Enter');
   await expect(folha(ana).getByText('@Bia obrigada!')).toBeVisible();
   await expect(folha(ana).getByRole('button', { name: 'Ocultar respostas' })).toBeVisible();
@@ -143,6 +152,12 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   const caso = publicacao(mod, 'Dobre seus pontos');
   await expect(caso).toContainText('fora do ar');
   await expect(caso.getByRole('listitem')).toHaveCount(3);
+  // Uma denúncia mais grave que chega não troca o que está debaixo do ponteiro.
+  const outra = await publicar(gui, 'Me chama no privado');
+  const nina = await abrirPessoa(browser, servidor.url, 'Nina', '/termos');
+  await pedirComo(nina, 'POST', `/comunidade/posts/${outra}/denunciar`, { motivo: 'violencia' });
+  await expect(mod.locator('.denuncia')).toHaveText([/Dobre seus pontos/, /Me chama no privado/]);
+  await publicacao(mod, 'Me chama no privado').getByRole('button', { name: 'Manter no ar' }).click();
   await caso.getByRole('button', { name: 'Remover e suspender autor' }).click();
   await mod.getByRole('button', { name: 'Suspender', exact: true }).click();
   await expect(caso).toHaveCount(0);
@@ -151,7 +166,7 @@ test('três denúncias tiram uma publicação do ar, e quem modera decide', asyn
   await aba(gui, 'Para você').click();
   await expect(gui.getByText(/Sua conta está suspensa da Comunidade/)).toBeVisible();
   await expect(gui.getByLabel('Nova publicação')).toBeHidden();
-  for (const page of [gui, mod]) await page.context().close();
+  for (const page of [gui, mod, nina]) await page.context().close();
 });
 
 test('o dono abre uma sala a todo mundo, e quem gosta dela entra sem convite', async ({ browser }) => {
@@ -329,6 +344,18 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
   soltar();
   await expect(ana.getByRole('button', { name: 'Embaralhar e ver publicações novas' })).not.toHaveClass(/girando/);
   await expect(ana.locator('.aviso')).toHaveText([/Bia curtiu/]);
+
+  // Longe da janela ninguém leu nada: só na volta.
+  const atividade = aba(ana, 'Atividade');
+  await ana.evaluate('document.hasFocus = () => false');
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/reagir`, { emoji: '🔥' });
+  await expect(ana.locator('.aviso')).toHaveText([/Bia reagiu/, /Bia curtiu/]);
+  await expect(atividade).toHaveText('Atividade1');
+  const naoLidos = async () => (await pedirComo<{ avisos: number }>(ana, 'GET', '/comunidade/resumo')).avisos;
+  expect(await naoLidos()).toBe(1);
+  await ana.evaluate("delete document.hasFocus; window.dispatchEvent(new Event('focus'))");
+  await expect(atividade).toHaveText('Atividade');
+  await expect.poll(naoLidos).toBe(0);
   for (const page of [ana, bia]) await page.context().close();
 });
 
@@ -370,6 +397,8 @@ test('as novidades se abrem sozinhas uma vez por aparelho', async ({ browser }) 
   await page.reload();
   await expect(page.locator('#eu-nome')).toHaveText('Ana');
   await page.locator('#btn-novidades').click();
+  await novidades.getByRole('navigation', { name: 'Outras atualizações' }).getByRole('button').first().click();
+  await expect(novidades.getByRole('button', { name: '✨ Mais recente' })).toBeVisible();
   await novidades.getByRole('button', { name: 'Entendi' }).click();
   await expect(novidades).toHaveCount(0);
   for (const contexto of [aparelho, ana.context()]) await contexto.close();

@@ -1,7 +1,8 @@
 import { type Browser, expect, type Page, test } from '@playwright/test';
 import lerQr from 'jsqr';
+import { abrirLinha } from './linha.ts';
 import { subirMercadoPago, TOKEN } from './mercado-pago.ts';
-import { abrirPessoa } from './pessoas.ts';
+import { abrirPessoa, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 const CHEFE = 'chefe@x.test';
@@ -81,8 +82,9 @@ test('quem doa paga pelo código da tela, e é agradecido sem ninguém conferir 
 });
 
 test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confirma', async ({ browser }) => {
+  const linha = await abrirLinha(direto.porta);
   const [bia, chefe] = [
-    await abrir(browser, direto.url, 'Bia'),
+    await abrir(browser, `http://127.0.0.1:${linha.porta}`, 'Bia'),
     await abrir(browser, direto.url, 'Chefe', '/app', CHEFE),
   ];
   const dialogo = apoio(bia);
@@ -120,5 +122,18 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
   await expect(painel.getByText('Nada aqui.')).toBeVisible();
   await painel.getByRole('button', { name: 'Canceladas' }).click();
   await expect(painel.getByText('R$ 12,50 · Bia#')).toHaveCount(1);
-  await expect(bia.getByRole('dialog', { name: 'Você agora é Turbinador!' })).toBeVisible();
+  const obrigado = (nome: string) => bia.getByRole('dialog', { name: nome });
+  await expect(obrigado('Você agora é Turbinador!')).toBeVisible();
+  await bia.keyboard.press('Escape');
+
+  // Da outra vez ela estava sem rede quando tudo chegou.
+  const { doacao } = await pedirComo<{ doacao: { id: string } }>(bia, 'POST', '/doacoes', { valor: '10' });
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
+  linha.derrubar();
+  await pedirComo(chefe, 'POST', `/admin/doacoes/${doacao.id}/confirmar`);
+  await pedirComo(chefe, 'POST', '/admin/presentes', { usuarioId: usuario.id, fundo: 'dragao' });
+  linha.levantar();
+  await expect(obrigado('Você agora é Diamante!')).toContainText('R$ 10,00', { timeout: 20_000 });
+  await expect(obrigado('🎁 Chefe lhe enviou um presente!')).toBeVisible();
+  await linha.fechar();
 });

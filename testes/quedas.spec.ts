@@ -3,6 +3,7 @@ import { type Browser, expect, type Page, test } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { abrirSocket } from './tempo-real.ts';
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
@@ -159,6 +160,18 @@ test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browse
   muda = true;
   await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
   await expect(ana.getByText('está aqui')).toBeVisible();
+});
+
+test('a página largada por haver conexões demais volta quando alguém olha para ela', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await expect(ana.getByText('online', { exact: true })).toBeVisible();
+  const sessao = (await ana.context().cookies()).find(({ name }) => name === 'quorbel_sessao');
+  const token = decodeURIComponent(sessao?.value ?? '');
+  const outras = Array.from({ length: 30 }, () => abrirSocket(servidor.url, { token }));
+  await expect(ana.getByText('reconectando…')).toBeVisible();
+  await ana.getByRole('heading', { name: 'Amigos' }).click();
+  await expect(ana.getByText('online', { exact: true })).toBeVisible();
+  for (const outra of outras) outra.close();
 });
 
 test('quem chega enquanto o servidor reinicia entra assim que ele volta', async ({ browser }) => {

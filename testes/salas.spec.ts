@@ -245,12 +245,33 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(caixa).toHaveValue('o que eu ia dizer');
   await expect(caixa).not.toBeFocused();
 
+  // Sem nenhum canal em que ela entre, o que se disse sai da tela; de volta, ele se abre sozinho.
+  const geralDe = async (sala: string | null) =>
+    (await pedirComo<{ canalPadrao: string }>(ana, 'GET', `/salas/${sala}`)).canalPadrao;
+  const geral = await geralDe(salaId);
+  await escrever(ana, 'só entre nós');
+  await expect(bia.getByText('só entre nós')).toBeVisible();
+  await pedirComo(ana, 'PATCH', `/canais/${geral}`, { permissoes: { verRestrito: true } });
+  await expect(bia.getByText('só entre nós')).toHaveCount(0);
+  await pedirComo(ana, 'PATCH', `/canais/${geral}`, { permissoes: {} });
+  await expect(bia.getByText('só entre nós')).toBeVisible();
+
   await pedirComo(ana, 'DELETE', `/salas/${salaId}`);
   await expect(bia.getByRole('alert')).toHaveText('Essa sala foi excluída.');
   await expect(bia.locator('#titulo-sala')).toHaveText('Fica');
   const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
   const fica = new URL(bia.url()).searchParams.get('sala');
-  await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
-  await expect(bia.getByRole('alert')).toHaveText('Você não faz mais parte dessa sala.');
+  // Quem é expulso de uma sala que não está na tela também a perde.
+  const naTrilha = bia.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Fica' });
+  await bia.getByRole('button', { name: 'Início' }).click();
   await expect(canal).toHaveText('Amigos');
+  await expect(naTrilha).toBeVisible();
+  // O que está por ler num canal que se tranca para ela deixa de contar.
+  await expect(ana.locator('#titulo-sala')).toHaveText('Fica');
+  await escrever(ana, 'quem leu?');
+  await expect(naTrilha).toContainText('1');
+  await pedirComo(ana, 'PATCH', `/canais/${await geralDe(fica)}`, { permissoes: { verRestrito: true } });
+  await expect(naTrilha).not.toContainText('1');
+  await pedirComo(ana, 'DELETE', `/salas/${fica}/membros/${usuario.id}`);
+  await expect(naTrilha).toHaveCount(0);
 });

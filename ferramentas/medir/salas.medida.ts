@@ -17,6 +17,8 @@ const FALAS = `bom dia pessoal, alguém viu o jogo ontem? que coisa, hoje eu che
   /\s+/,
 );
 
+type Leitura = () => unknown[] | Promise<unknown[]>;
+
 /** Sempre a mesma sequência, para que duas rodadas meçam a mesma sala. */
 function criarSorte() {
   let semente = 1;
@@ -115,10 +117,10 @@ const pasta = mkdtempSync(join(tmpdir(), 'quorbel-medir-'));
 try {
   const pequena = montarSala(join(pasta, 'pequena.db'), 10_000);
   const grande = montarSala(join(pasta, 'grande.db'), 1_000_000);
-  const repetir = (ler: () => unknown[]) => () => {
-    for (let n = 0; n < VEZES; n++) if (ler().length === 0) throw new Error('nada para medir');
+  const repetir = (ler: Leitura) => async () => {
+    for (let n = 0; n < VEZES; n++) if ((await ler()).length === 0) throw new Error('nada para medir');
   };
-  const contra = (nome: string, teto: number, de: (sala: typeof grande) => () => unknown[]) =>
+  const contra = (nome: string, teto: number, de: (sala: typeof grande) => Leitura) =>
     comparar({
       nome: `salas: ${nome}, com 1.000.000 de mensagens contra 10.000`,
       teto,

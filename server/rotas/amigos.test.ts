@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import * as fundador from '../../shared/fundador.ts';
 import { subirApi } from '../../testes/api.ts';
 import { contarConsultas } from '../../testes/cenario.ts';
 import { criarPessoa } from '../../testes/tempo-real.ts';
@@ -144,6 +145,9 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
     setImmediate(() => voltas.push('os outros'));
   });
   expect((await eva.pedir('DELETE', '/conta', { senha: 'outra' }, comoEva)).corpo.erro).toBe('Senha incorreta.');
+  fundador.configurar({ db: api.db, email: 'eva@x.test' });
+  expect((await eva.pedir('DELETE', '/conta', { senha }, comoEva)).status).toBe(409);
+  fundador.configurar({ db: api.db });
   expect((await eva.pedir('DELETE', '/conta', { senha }, comoEva)).corpo).toEqual({ ok: true });
   expect(voltas).toEqual(['ela sai', 'os outros', 'ela sai', 'os outros']);
   expect((await eva.pedir('GET', '/auth/eu', undefined, comoEva)).status).toBe(401);

@@ -2,14 +2,12 @@ import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/clien
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
 import { mensagemDe } from '../../shared/log.ts';
-import { juntarPorChave } from '../juntar.ts';
+import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 
 type Opcoes = Pick<OpcoesDasRotas, 'salas' | 'canais' | 'cargos' | 'voz' | 'transmissoes' | 'ganchos' | 'log'>;
 
-/** Até aqui a lista de membros é pequena, e cada mudança chega na hora. */
-const SALA_PEQUENA = 50;
 const MS_POR_MEMBRO = 10;
 
 /** O que se conta de uma sala: a quem pergunta agora, e a todos quando algo muda. */
@@ -75,55 +73,79 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     canais: canais.listar(salaId).flatMap(({ id, tipo }) => (tipo === 'voz' ? [id] : [])),
   });
 
-  /** A lista inteira vai a cada pessoa: numa sala cheia, mudanças seguidas de apelido ou de cargo parariam o servidor. */
-  const avisarMembros = juntarPorChave(
-    (salaId) => {
-      const quantos = salas.idsDosMembros(salaId).length;
-      return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
-    },
-    (salaId) => {
-      try {
-        ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) });
-      } catch (falha) {
-        log('error', 'lista de membros', { salaId, err: mensagemDe(falha) });
-      }
-    },
+  /** Uma lista inteira vai a cada pessoa: numa sala cheia, mudanças seguidas parariam o servidor. */
+  const juntarNaSala = (lista: string, contar: (salaId: string) => void) =>
+    juntarPorChave(
+      (salaId) => {
+        const quantos = salas.idsDosMembros(salaId).length;
+        return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
+      },
+      (salaId) => {
+        try {
+          contar(salaId);
+        } catch (falha) {
+          log('error', lista, { salaId, err: mensagemDe(falha) });
+        }
+      },
+    );
+
+  const contarMembros = juntarNaSala('lista de membros', (salaId) =>
+    ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) }),
   );
+  /** Quem mudou algo, e com quem mudou, não esperam pela vez da sala. */
+  function avisarMembros(salaId: string, ...interessados: string[]): void {
+    if (contarMembros(salaId) || interessados.length === 0) return;
+    ganchos.aoUsuario(interessados, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
+  }
   /** Quem saiu sabe disso pela lista sem ele, e só depois deixa de ouvir a sala. */
-  function despedir(salaId: string, usuarioId: string): void {
+  function despedir(salaId: string, usuarioId: string, ...porQuem: string[]): void {
     ganchos.aoUsuario(usuarioId, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
     ganchos.aoSairDaSala(salaId, usuarioId);
-    avisarMembros(salaId);
+    avisarMembros(salaId, ...porQuem);
   }
 
-  /** Cada membro recebe só os canais que pode ver; quem vê o mesmo recebe o mesmo pacote. */
-  function avisarCanais(salaId: string, extras: { excluido?: string } = {}): void {
+  /** O canal que acaba de ser excluído em cada sala, até a lista sem ele sair. */
+  const excluidos = new Map<string, string>();
+  /** Cada membro recebe só os canais que pode ver; quem vê o mesmo recebe o mesmo pacote. Sem dizer a quem, a todos. */
+  function mostrarCanais(salaId: string, aQuem?: readonly string[]): void {
+    const excluido = excluidos.get(salaId);
     const categorias = canais.listarCategorias(salaId);
     const quemVe = new Map<Canal[], string[]>();
     for (const [id, lista] of canais.listarParaTodos(salaId)) {
+      if (aQuem && !aQuem.includes(id)) continue;
       const ids = quemVe.get(lista);
       if (ids) ids.push(id);
       else quemVe.set(lista, [id]);
     }
     for (const [lista, ids] of quemVe) {
-      ganchos.aoUsuario(ids, 'sala:canais', { salaId, canais: lista, categorias, ...extras });
+      ganchos.aoUsuario(ids, 'sala:canais', { salaId, canais: lista, categorias, ...(excluido && { excluido }) });
     }
+  }
+  const contarCanais = juntarNaSala('lista de canais', (salaId) => {
+    mostrarCanais(salaId);
+    excluidos.delete(salaId);
+  });
+  function avisarCanais(salaId: string, ...interessados: string[]): void {
+    if (!contarCanais(salaId)) mostrarCanais(salaId, interessados);
+  }
+  function avisarCanalExcluido(salaId: string, canalId: string, porQuem: string): void {
+    excluidos.set(salaId, canalId);
+    avisarCanais(salaId, porQuem);
   }
 
   /** O que um papel novo abre ou fecha a uma pessoa só. */
-  function avisarPapel(salaId: string, usuarioId: string): void {
-    avisarMembros(salaId);
+  function avisarPapel(salaId: string, usuarioId: string, porQuem: string): void {
+    avisarMembros(salaId, usuarioId, porQuem);
     ganchos.aoMudarDireitos(salaId);
-    const dela = { canais: canais.listarPara(salaId, usuarioId), categorias: canais.listarCategorias(salaId) };
-    ganchos.aoUsuario(usuarioId, 'sala:canais', { salaId, ...dela });
+    mostrarCanais(salaId, [usuarioId]);
   }
 
   /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. */
-  function avisarCargos(salaId: string): void {
+  function avisarCargos(salaId: string, ...interessados: string[]): void {
     ganchos.aoMudarSala(salaId, 'sala:cargos', { cargos: cargos.listar(salaId) });
-    avisarMembros(salaId);
+    avisarMembros(salaId, ...interessados);
     ganchos.aoMudarDireitos(salaId);
-    avisarCanais(salaId);
+    avisarCanais(salaId, ...interessados);
   }
 
   return {
@@ -137,6 +159,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     avisarMembros,
     despedir,
     avisarCanais,
+    avisarCanalExcluido,
     avisarPapel,
     avisarCargos,
   };

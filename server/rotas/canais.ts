@@ -5,7 +5,8 @@ import { criado, recusar, responder } from './resposta.ts';
 
 /** Os canais e as categorias de uma sala. Cada mudança chega a cada membro como ele a pode ver. */
 export function ligarCanais(contexto: Contexto): void {
-  const { salas, canais, exclusoes, quadro, ganchos, log, avisarCanais, vozesDaSalaComOlho } = contexto;
+  const { salas, canais, exclusoes, quadro, ganchos, log, vozesDaSalaComOlho } = contexto;
+  const { avisarCanais, avisarCanalExcluido } = contexto;
   const { daConta, naSala } = quadro;
   const semCanal = () => recusar(404, 'Canal não encontrado.');
 
@@ -23,14 +24,14 @@ export function ligarCanais(contexto: Contexto): void {
         return recusar(403, fechado.erro);
       }
       log('info', 'canal criado', { sala: sala.id, nome: canal.nome, tipo: canal.tipo });
-      avisarCanais(sala.id);
+      avisarCanais(sala.id, conta.id);
       return criado({ canal });
     }),
   );
 
   naSala.post('/salas/:salaId/canais/ordem', ({ conta, sala, dados }) =>
     responder(canais.reordenar(sala.id, conta.id, dados.ordem), 403, ({ canais: todos }) => {
-      avisarCanais(sala.id);
+      avisarCanais(sala.id, conta.id);
       return { canais: todos };
     }),
   );
@@ -40,7 +41,7 @@ export function ligarCanais(contexto: Contexto): void {
     if (!pai) return semCanal();
     return responder(canais.criarTopico(pai.id, conta.id, dados.nome), 400, ({ canal }) => {
       log('info', 'tópico criado', { sala: pai.sala_id, canal: pai.nome });
-      avisarCanais(pai.sala_id);
+      avisarCanais(pai.sala_id, conta.id);
       return criado({ canal });
     });
   });
@@ -62,7 +63,7 @@ export function ligarCanais(contexto: Contexto): void {
       canal = resultado?.canal ?? canal;
     }
     if (permissoes) ganchos.aoMudarDireitos(canal.sala_id);
-    avisarCanais(canal.sala_id);
+    avisarCanais(canal.sala_id, conta.id);
     return { canal };
   });
 
@@ -70,7 +71,7 @@ export function ligarCanais(contexto: Contexto): void {
     if (!canais.doMembro(canalId, conta.id)) return semCanal();
     return responder(canais.excluir(canalId, conta.id), 403, ({ canal }) => {
       ganchos.aoExcluirCanal(canalId, canal.sala_id);
-      avisarCanais(canal.sala_id, { excluido: canalId });
+      avisarCanalExcluido(canal.sala_id, canalId, conta.id);
       depois(() => exclusoes.continuar());
       return { ok: true };
     });
@@ -78,7 +79,7 @@ export function ligarCanais(contexto: Contexto): void {
 
   naSala.post('/salas/:salaId/categorias', ({ conta, sala, dados }) =>
     responder(canais.criarCategoria(sala.id, conta.id, dados.nome), 403, ({ categoria }) => {
-      avisarCanais(sala.id);
+      avisarCanais(sala.id, conta.id);
       return criado({ categoria });
     }),
   );
@@ -94,7 +95,7 @@ export function ligarCanais(contexto: Contexto): void {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.renomearCategoria(categoria.id, conta.id, dados.nome), 403, ({ categoria: nova }) => {
-      avisarCanais(categoria.sala_id);
+      avisarCanais(categoria.sala_id, conta.id);
       return { categoria: nova };
     });
   });
@@ -102,7 +103,7 @@ export function ligarCanais(contexto: Contexto): void {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.excluirCategoria(categoria.id, conta.id), 403, () => {
-      avisarCanais(categoria.sala_id);
+      avisarCanais(categoria.sala_id, conta.id);
       return { ok: true };
     });
   });
@@ -110,7 +111,7 @@ export function ligarCanais(contexto: Contexto): void {
     const categoria = categoriaDe(de.categoriaId, conta.id);
     if (!categoria) return semCategoria();
     return responder(canais.moverCategoria(categoria.id, conta.id, dados.direcao), 403, () => {
-      avisarCanais(categoria.sala_id);
+      avisarCanais(categoria.sala_id, conta.id);
       return { ok: true };
     });
   });

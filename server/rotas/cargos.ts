@@ -7,7 +7,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
 
   naSala.post('/salas/:salaId/cargos', ({ conta, sala, dados }) =>
     responder(cargos.criar(sala.id, conta.id, dados), 403, ({ cargo }) => {
-      avisarCargos(sala.id);
+      avisarCargos(sala.id, conta.id);
       return criado({ cargo });
     }),
   );
@@ -23,7 +23,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.editar(cargo.id, conta.id, dados), 403, ({ cargo: novo }) => {
-      avisarCargos(cargo.sala_id);
+      avisarCargos(cargo.sala_id, conta.id);
       return { cargo: novo };
     });
   });
@@ -31,7 +31,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.excluir(cargo.id, conta.id), 403, () => {
-      avisarCargos(cargo.sala_id);
+      avisarCargos(cargo.sala_id, conta.id);
       return { ok: true };
     });
   });
@@ -39,20 +39,20 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
     const cargo = cargoDe(de.cargoId, conta.id);
     if (!cargo) return semCargo();
     return responder(cargos.mover(cargo.id, conta.id, dados.direcao), 403, () => {
-      avisarCargos(cargo.sala_id);
+      avisarCargos(cargo.sala_id, conta.id);
       return { ok: true };
     });
   });
 
   naSala.post('/salas/:salaId/membros/:alvoId/cargos', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(cargos.atribuir(sala.id, conta.id, alvoId, dados.cargoId ?? '', dados.sim === true), 403, () => {
-      avisarCargos(sala.id);
+      avisarCargos(sala.id, conta.id, alvoId);
       return { ok: true };
     }),
   );
   naSala.post('/salas/:salaId/membros/:alvoId/apelido', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(cargos.definirApelido(sala.id, conta.id, alvoId, dados.apelido), 403, ({ apelido }) => {
-      avisarMembros(sala.id);
+      avisarMembros(sala.id, conta.id, alvoId);
       return { ok: true, apelido };
     }),
   );

@@ -1,8 +1,13 @@
 import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
 import type { AvisoDaComunidade } from '../../shared/client/protocolo/comunidade.ts';
 import type { ResumoDaComunidade } from '../../shared/client/protocolo/rotas.ts';
+import { mensagemDe } from '../../shared/log.ts';
+import { juntarPorChave } from '../juntar.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
+
+const POUCAS_REACOES = 50;
+const INTERVALO_MS = 1000;
 
 /** O mural e a conversa em volta dele. */
 export function ligarComunidade(contexto: Contexto): void {
@@ -23,10 +28,23 @@ export function ligarComunidade(contexto: Contexto): void {
   const avisar = (quem: string, aviso: AvisoDaComunidade | null) =>
     ganchos.aoUsuario(quem, 'comunidade:aviso', { naoLidos: comunidade.avisosNaoLidos(quem), aviso });
 
+  /** Com cada mudança vão os nomes de todos os que reagiram: numa publicação muito querida, sai uma por segundo. */
+  const mostrarAoDono = juntarPorChave(
+    (chave) => (comunidade.quantasReacoes(Number(chave.split(' ')[0])) > POUCAS_REACOES ? INTERVALO_MS : 0),
+    (chave) => {
+      const [postId, donoId = ''] = chave.split(' ');
+      try {
+        const post = comunidade.post(Number(postId), donoId);
+        if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+      } catch (falha) {
+        log('error', 'publicação ao dono', { postId, err: mensagemDe(falha) });
+      }
+    },
+  );
+
   /** Quem publicou vê na hora o que os outros fazem com a publicação. */
   function avisarDono(postId: number, donoId: string, aviso: AvisoDaComunidade | null): void {
-    const post = comunidade.post(postId, donoId);
-    if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+    mostrarAoDono(`${postId} ${donoId}`);
     avisar(donoId, aviso);
   }
 

@@ -46,6 +46,7 @@ export const criarPublico =
     especiais: contas.especiaisDe(conta.id),
     presentesNovos: contas.presentesNaoVistos(conta.id),
     lojaNovidades: loja.novidadesPara(conta.id),
+    porAgradecer: doacoes.porAgradecer(conta.id),
     evento: eventos.paraUsuario(conta.id),
     pontos: conta.pontos,
   });

@@ -1,6 +1,7 @@
 import { setImmediate as proximaVolta } from 'node:timers/promises';
 import type { Conta } from '../../shared/contas/index.ts';
 import { transacao } from '../../shared/db/banco.ts';
+import * as fundador from '../../shared/fundador.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './contexto.ts';
@@ -89,6 +90,10 @@ export function ligarConta(contexto: Contexto): void {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
     if (!(await contas.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
+    if (fundador.eh(conta.id)) {
+      return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');
+    }
 
     // Depois de excluída a conta, ninguém mais sabe onde ela estava.
     const dela = salas.donoDe(conta.id).map(({ id }) => ({ id, de: alcanceDaSala(id) }));

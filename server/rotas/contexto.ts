@@ -1,4 +1,5 @@
 import { aCada } from '../../shared/relogio.ts';
+import { criarVez } from '../../shared/vez.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import { criarAvisos } from './avisos.ts';
@@ -27,6 +28,8 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     baseDosLinks: criarBaseDosLinks(config),
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
+    /** Das leituras que passam por todas as salas de alguém: quem pede muitas seguidas espera, e os outros não. */
+    proximaVez: criarVez(),
   };
 }
 

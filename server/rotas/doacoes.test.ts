@@ -114,11 +114,17 @@ test('a conferência de cada minuto pega o que o aviso perdeu, e uma falha não 
   await api.sincronizarDoacoes();
   expect(estados()).toEqual(['pendente', 'cancelada', 'confirmada', 'pendente']);
 
-  // Quem desiste e paga mesmo assim não é confirmado sozinho.
-  Object.assign(servico.ultimo(), { status: 'approved' });
-  await caio.pedir('DELETE', `/doacoes/${doacoes[3]?.doacao.id}`);
+  // Quem desiste e paga mesmo assim não é confirmado sozinho; quem acabou de pagar não desiste mais.
+  const desistir = () => caio.pedir('DELETE', `/doacoes/${doacoes.at(-1)?.doacao.id}`);
+  const pagar = () => Object.assign(servico.ultimo(), { status: 'approved' });
+  expect((await desistir()).corpo).toEqual({ ok: true });
+  pagar();
   expect(await avisar(`data.id=${servico.ultimo().id}&type=payment`)).toEqual([200, '{"ok":true}']);
   expect(estados().at(-1)).toBe('cancelada');
+  doacoes.push(await doar(caio, '10'));
+  pagar();
+  expect((await desistir()).corpo.erro).toBe('Essa doação já foi resolvida.');
+  expect(estados().at(-1)).toBe('confirmada');
 });
 
 test('sem o Mercado Pago a doação segue pelo Pix direto, e só o fundador a confirma', async () => {

@@ -3,7 +3,7 @@ import { ler, texto } from '../../shared/client/protocolo/campos.ts';
 import type { DoacaoPedida, PixDaDoacao } from '../../shared/client/protocolo/rotas.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import { type Aplicado, type Doacao, INDISPONIVEL } from '../../shared/doacoes/index.ts';
-import { assinaturaValida, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
+import { assinaturaValida, ehDoacao, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { NIVEIS_DOADOR } from '../../shared/regras/doadores.ts';
 import type { Contexto } from './contexto.ts';
@@ -42,6 +42,8 @@ export function ligarDoacoes(contexto: Contexto) {
       log('warn', 'pagamento do Mercado Pago não bate com a doação', { mpId, motivo: aplicado.motivo });
     } else if (pagamento.status === 'approved' && aplicado.doacao?.estado === 'cancelada') {
       log('warn', 'pagamento aprovado de uma doação já cancelada', { txid, mpId });
+    } else if (pagamento.status === 'approved' && !aplicado.doacao && ehDoacao(pagamento)) {
+      log('warn', 'pagamento aprovado de uma doação que se foi com a conta', { mpId });
     }
   }
 
@@ -120,6 +122,10 @@ export function ligarDoacoes(contexto: Contexto) {
     }
   });
 
+  daConta.post('/doacoes/agradecidas', ({ conta }) => {
+    doacoes.marcarAgradecida(conta.id);
+    return { ok: true };
+  });
   daConta.get('/doacoes/minhas', ({ conta }) => ({
     doacoes: doacoes.minhas(conta.id),
     resumo: doacoes.resumo(conta.id),
@@ -139,9 +145,14 @@ export function ligarDoacoes(contexto: Contexto) {
     return agora ? { doacao: paraQuemDoou(agora) } : recusar(404, 'Doação não encontrada.');
   });
 
-  daConta.delete('/doacoes/:id', ({ conta, de }) =>
-    responder(doacoes.desistir(de.id, conta.id), 404, () => ({ ok: true })),
-  );
+  daConta.delete('/doacoes/:id', async ({ conta, de: { id } }) => {
+    const doacao = doacoes.buscar(id);
+    // Paga um instante antes, ela não pode acabar cancelada: ninguém a confirmaria mais.
+    if (mercadoPago && doacao?.usuario_id === conta.id && doacao.estado === 'pendente' && doacao.mp_id) {
+      await conferirPagamento(mercadoPago, doacao.mp_id).catch((erro) => naoConsultei(doacao, erro));
+    }
+    return responder(doacoes.desistir(id, conta.id), 404, () => ({ ok: true }));
+  });
 
   aberta.get('/doadores', ({ res }) => {
     res.setHeader('Cache-Control', 'public, max-age=60');
@@ -160,7 +171,7 @@ export function ligarDoacoes(contexto: Contexto) {
     }),
   );
 
-  doFundador.get('/admin/doacoes', ({ dados }) => ({ doacoes: doacoes.listar(dados.estado) }));
+  doFundador.get('/admin/doacoes', ({ dados }) => ({ doacoes: doacoes.listar(dados.estado, dados.depois) }));
   doFundador.post('/admin/doacoes/:id/confirmar', ({ conta, de }) =>
     responder(doacoes.confirmar(de.id, conta.id), 400, (confirmada) => {
       const { txid, centavos } = confirmada.doacao;

@@ -68,7 +68,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
   }
 
   daConta.get('/comunidade/posts/:id/foto', ({ conta, de, dados, res }) => {
-    const post = comunidade.post(linhaExigida(de.id), conta.id);
+    const post = comunidade.postVisto(linhaExigida(de.id), conta.id);
     return entregarMidia(res, (dados.original && post?.original) || post?.imagem, dados.v);
   });
 }

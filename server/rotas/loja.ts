@@ -23,10 +23,10 @@ export function ligarLoja(contexto: Contexto): void {
   daConta.get('/loja/itens', () => ({ itens: loja.itens() }));
   daConta.get('/loja/extrato', ({ conta }) => ({ pontos: conta.pontos, extrato: loja.extrato(conta.id) }));
 
-  daConta.post('/loja/comprar', ({ conta, dados: { item, usar } }) => {
+  daConta.post('/loja/comprar', ({ conta, dados: { item, usar, preco } }) => {
     const cheio = limites.loja(conta.id);
     if (cheio) return cheio;
-    const compra = loja.comprar(conta.id, item);
+    const compra = loja.comprar(conta.id, item, preco);
     if (!compra.ok) return recusar(400, compra.erro, { faltam: compra.faltam });
     log('info', 'compra na loja', { usuario: conta.usuario, item, saldo: compra.saldo });
     if (usar) {

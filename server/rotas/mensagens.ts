@@ -1,11 +1,12 @@
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
+import { criarFolego } from '../../shared/vez.ts';
 import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 
 const BUSCA_MAX = 200;
 
 /** Ler o que já foi dito, e os lugares para onde levar uma mensagem. */
-export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Contexto): void {
+export function ligarMensagens({ salas, canais, amigos, quadro, limites, proximaVez }: Contexto): void {
   const { daConta, naSala } = quadro;
 
   naSala.get('/salas/:salaId/mensagens', ({ conta, sala, dados }): TrechoDaConversa => {
@@ -21,32 +22,26 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites }: Conte
     podeFixar: salas.podeFixar(sala.id, conta.id),
   }));
 
-  daConta.get('/busca', ({ conta, dados }) => {
+  daConta.get('/busca', async ({ conta, dados }) => {
     const cheio = limites.busca(conta.id);
     if (cheio) return cheio;
     if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
     const q = (dados.q ?? '').slice(0, BUSCA_MAX);
-    return { resultados: salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
+    return { resultados: await salas.buscarMensagens(conta.id, { q, salaId: dados.sala }) };
   });
 
   /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */
-  daConta.get('/encaminhar/destinos', ({ conta }) => {
-    const deCanais = salas.listarDoUsuario(conta.id).flatMap(({ id: salaId, nome: sala, cor, icone }) =>
-      canais
-        .listarPara(salaId, conta.id)
-        .filter(({ tipo, bloqueado, podeEscrever }) => tipo === 'texto' && !bloqueado && podeEscrever)
-        .map(
-          ({ id: canalId, nome }): DestinoDeEncaminhamento => ({
-            tipo: 'canal',
-            salaId,
-            canalId,
-            nome,
-            sala,
-            cor,
-            icone: Boolean(icone),
-          }),
-        ),
-    );
+  daConta.get('/encaminhar/destinos', async ({ conta }) => {
+    const deCanais: DestinoDeEncaminhamento[] = [];
+    const folego = criarFolego(proximaVez);
+    for (const { id: salaId, nome: sala, cor, icone } of salas.listarDoUsuario(conta.id)) {
+      await folego();
+      for (const { id: canalId, nome, tipo, bloqueado, podeEscrever } of canais.listarPara(salaId, conta.id)) {
+        if (tipo !== 'texto' || bloqueado || !podeEscrever) continue;
+        deCanais.push({ tipo: 'canal', salaId, canalId, nome, sala, cor, icone: Boolean(icone) });
+      }
+    }
+    await folego();
     const conversas = amigos.listarDms(conta.id).filter(({ salaId }) => !amigos.dmBloqueada(salaId));
     const comConversa = new Set(conversas.map(({ outro }) => outro.id));
     const semConversa = amigos.listar(conta.id).amigos.filter((amigo) => !comConversa.has(amigo.id));

@@ -1,5 +1,6 @@
 import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/client/protocolo/rotas.ts';
+import { criarFolego } from '../../shared/vez.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, responder } from './resposta.ts';
 
@@ -7,21 +8,26 @@ import { criado, responder } from './resposta.ts';
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { alcanceDaSala, avisarMembros, avisarPapel, despedir } = contexto;
+  const { alcanceDaSala, avisarMembros, avisarPapel, despedir, proximaVez } = contexto;
   const { daConta, naSala } = quadro;
 
-  daConta.get('/salas', ({ conta }) => ({
-    marca: ganchos.marcaDe(salas.idsDasSalasDoUsuario(conta.id)),
-    salas: salas.listarDoUsuario(conta.id).map((sala): SalaNaTrilha => {
+  daConta.get('/salas', async ({ conta }) => {
+    // O que se anunciar enquanto a lista é lida ainda não está nela.
+    const marca = ganchos.marcaDe(salas.idsDasSalasDoUsuario(conta.id));
+    const naTrilha: SalaNaTrilha[] = [];
+    const folego = criarFolego(proximaVez);
+    for (const sala of salas.listarDoUsuario(conta.id)) {
+      await folego();
       const dela = canais.listarPara(sala.id, conta.id);
-      return {
+      naTrilha.push({
         ...sala,
         naoLidas: naoLidasDa(sala.id, conta.id, dela),
         transmissoes: transmissoesEm(sala.id, dela).length,
         emVoz: Object.values(voz.daSala(sala.id)).flat().length,
-      };
-    }),
-  }));
+      });
+    }
+    return { marca, salas: naTrilha };
+  });
 
   daConta.get('/voz/salas', ({ conta }) => {
     const comGente: VozDasSalas = {};
@@ -113,7 +119,7 @@ export function ligarSalas(contexto: Contexto): void {
 
   naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
     responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
-      despedir(sala.id, alvoId);
+      despedir(sala.id, alvoId, conta.id);
       return { ok: true, saiuSozinho };
     }),
   );
@@ -125,7 +131,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
-      avisarPapel(sala.id, alvoId);
+      avisarPapel(sala.id, alvoId, conta.id);
       return { ok: true };
     }),
   );

@@ -93,6 +93,21 @@ test('editar, reagir, votar, fixar e apagar: a resposta a quem pediu e o aviso a
   expect((await ana.ouviuDe('chat:editada')).at(-1)?.mensagem.enquete?.opcoes[0]?.votos).toEqual(['bia']);
 });
 
+test('numa sala cheia as reações de um segundo vão juntas, e quem reage vê a sua na hora', async () => {
+  tr = await subirTempoReal();
+  const { id: salaId } = tr.criarSala('ana', 'bia', ...Array.from({ length: 50 }, (_, n) => `p${n}`));
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId });
+  const mensagemId = await enviar(ana, salaId, 'oi');
+  const viu = async (quem: Cliente) =>
+    (await quem.ouviuDe('chat:reacoes')).map(({ reacoes }) => reacoes.map(({ emoji }) => emoji).join(' '));
+  await Promise.all(['👍', '🎉', '❤️'].map((emoji) => bia.pedir('chat:reagir', { salaId, mensagemId, emoji })));
+  expect((await viu(bia)).slice(0, 3)).toEqual(['👍', '👍 🎉', '👍 🎉 ❤️']);
+  const vistas: string[] = [];
+  await expect.poll(async () => vistas.push(...(await viu(ana))), { timeout: 5000 }).toBe(2);
+  expect(vistas).toEqual(['👍', '👍 🎉 ❤️']);
+});
+
 test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir', async () => {
   tr = await subirTempoReal();
   const { id: salaId, texto: canalId, clientes } = await sala('ana', 'bia');

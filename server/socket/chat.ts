@@ -3,6 +3,7 @@ import type { Leitura } from '../../shared/salas/historico.ts';
 import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
+import { criarVotosEReacoes } from './votos-e-reacoes.ts';
 
 /** As páginas mostram "digitando" por 3 s. */
 const DIGITANDO_INTERVALO_MS = 2000;
@@ -11,6 +12,7 @@ const DIGITANDO_CANAIS_MAX = 50;
 /** Escrever, e tudo o que se faz com uma mensagem. */
 export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
   const { salas, canais, amigos, limites, agora, ouvir, tentar, aoUsuario, paraOCanal } = base;
+  const votosEReacoes = criarVotosEReacoes(base);
 
   /** O que toda mudança numa mensagem confere antes do serviço, nesta ordem. */
   function alcancar(
@@ -121,8 +123,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const { salaId, mensagemId, opcao } = pedido;
     const votada = salas.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
     if (!votada.ok) return votada;
-    const { mensagem } = votada;
-    paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
+    votosEReacoes.votou(conexao, { salaId, mensagem: votada.mensagem });
     return { ok: true };
   });
 
@@ -133,8 +134,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const reagida = salas.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);
     if (!reagida.ok) return reagida;
     const { mensagem, reacoes } = reagida;
-    const canalId = mensagem.canal_id;
-    paraOCanal(salaId, canalId).emit('chat:reacoes', { salaId, canalId, mensagemId, reacoes });
+    votosEReacoes.reagiu(conexao, { salaId, canalId: mensagem.canal_id, mensagemId, reacoes });
     return { ok: true, reacoes };
   });
 

@@ -125,7 +125,7 @@ test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async 
   expect(await ana.ouviu()).toEqual([]);
 });
 
-test('um arquivo encaminhado é uma cópia; quem foi removido no meio dela não envia', async () => {
+test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio dela não envia', async () => {
   const { ana, bia, salaId } = await amigas();
   const temporario = tr.anexos.temporario();
   writeFileSync(temporario, 'conteúdo');
@@ -143,13 +143,19 @@ test('um arquivo encaminhado é uma cópia; quem foi removido no meio dela não 
   const [copia] = await ana.ouviuDe('notif:mensagem');
   expect(copia?.mensagem.texto).toBe('📎 nota.txt');
 
-  const indo = ana.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId: sala.id }] });
   const copiar = tr.anexos.copiarPara.bind(tr.anexos);
-  tr.anexos.copiarPara = async (...valores) => {
-    const copiado = await copiar(...valores);
-    tr.salas.remover(sala.id, 'caio', 'ana');
-    return copiado;
-  };
-  expect(await indo).toEqual({ ok: false, erro: 'Destino não encontrado.' });
+  const banir = (banido: string | null) => tr.db.prepare("UPDATE usuarios SET banido = ? WHERE id = 'ana'").run(banido);
+  for (const perder of [() => banir('conta'), () => tr.salas.remover(sala.id, 'caio', 'ana')]) {
+    tr.anexos.copiarPara = async (...valores) => {
+      const copiado = await copiar(...valores);
+      perder();
+      return copiado;
+    };
+    expect(await ana.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId: sala.id }] })).toEqual({
+      ok: false,
+      erro: 'Destino não encontrado.',
+    });
+    banir(null);
+  }
   expect(tr.salas.historico(sala.id, 'caio')).toEqual([]);
 });

@@ -12,10 +12,10 @@ const destino = { salaId: id, canalId: id, usuarioId: id };
 
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
 export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
-  const { salas, canais, amigos, anexos, limites, ouvir, log } = base;
+  const { contas, salas, canais, amigos, anexos, limites, ouvir, log } = base;
 
   function recusaDe(salaId: string, eu: string): string | null {
-    if (!salas.ehMembro(salaId, eu)) return 'Destino não encontrado.';
+    if (!salas.ehMembro(salaId, eu) || contas.banimento(eu) === 'conta') return 'Destino não encontrado.';
     return amigos.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
   }
 
@@ -48,7 +48,7 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
 
       const copia = arquivo && (await anexos.copiarPara(arquivo, salaId, eu));
       if (copia && !copia.ok && !original.texto) return copia;
-      // Copiar um arquivo grande demora, e a pessoa pode ter sido removida ou bloqueada enquanto isso.
+      // Copiar um arquivo grande demora, e a pessoa pode ter sido removida, bloqueada ou banida enquanto isso.
       const recusaDepois = copia && recusaDe(salaId, eu);
       if (recusaDepois) return falha(recusaDepois);
       const anexoId = copia?.ok ? copia.anexo.id : null;

@@ -106,6 +106,15 @@ test('uma linha que emudece não custa a chamada nem a transmissão de quem volt
   await linha.fechar();
 });
 
+test('de quem abre conexões demais sai a mais antiga, menos a da chamada', async () => {
+  const sala = tr.criarSala('ana');
+  const abertas = [await tr.ligar('ana')];
+  await abertas[0]?.pedir('voz:entrar', { canalId: sala.voz });
+  for (let n = 0; n < 31; n++) abertas.push(await tr.ligar('ana'));
+  const ligadas = () => abertas.map(({ socket }) => socket.connected);
+  await expect.poll(ligadas).toEqual([true, false, false, ...Array(29).fill(true)]);
+});
+
 test('quem saiu da sala não ouve mais nada dela, em nenhuma conexão', async () => {
   const sala = tr.criarSala('ana', 'bia');
   const [ana, bia, outra] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('bia')];

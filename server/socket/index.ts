@@ -27,6 +27,8 @@ import { ligarVoz } from './voz.ts';
 const COLETA_MS = 15_000;
 const EXPERIENCIA_MS = 60_000;
 const STEAM_MS = 60_000;
+/** De uma conta, em todas as páginas e aparelhos dela. */
+const CONEXOES_MAX = 30;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
@@ -84,6 +86,17 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     if (antiga && antiga.id !== id) antiga.disconnect(true);
   }
 
+  /**
+   * Cada conexão recebe tudo de novo. De quem tem demais sai a mais antiga, menos a que está numa chamada; a página
+   * dela volta quando alguém olhar para ela.
+   */
+  function encerrarSobras({ data }: Conexao): void {
+    const dela = conexoes.da(data.conta.id);
+    if (dela.length <= CONEXOES_MAX) return;
+    const quietas = dela.filter(({ id }) => opcoes.voz.canalDoSocket(id) === null);
+    for (const sobra of quietas.slice(0, dela.length - CONEXOES_MAX)) sobra.disconnect(true);
+  }
+
   function receber(conexao: Conexao): void {
     const { id } = conexao.data.conta;
     conexao.join(quarto(id));
@@ -93,6 +106,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
       if (!trocandoDeVersao) saida.aoDesconectar(conexao);
     });
     encerrarAnterior(conexao);
+    encerrarSobras(conexao);
     if (primeira) {
       presenca.lembrarStatus(id);
       presenca.avisarPresencaDeTodoJeito(id);

@@ -1,15 +1,36 @@
 import { buscarPessoa } from '../../shared/pessoa.ts';
+import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import type { Base } from './contexto.ts';
 
+const INTERVALO_MS = 1000;
+
 /** Um nome, uma foto ou um nível novo aparecem na hora a quem convive com a pessoa. */
-export function criarPerfilAoVivo({ salas, amigos, conexoes, paraUsuarios }: Base) {
+export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuarios, tentar }: Base) {
+  function mostrar(usuarioId: string): void {
+    const pessoa = buscarPessoa(salas.db, usuarioId);
+    if (!pessoa) return;
+    // Só quem está ligado ouve; a outra instância, porém, ninguém aqui sabe quem está.
+    const ligados = config.redisUrl ? undefined : conexoes.contas();
+    const quem = new Set([
+      usuarioId,
+      ...salas.idsQueConvivemCom(usuarioId, ligados),
+      ...amigos.idsDosAmigos(usuarioId),
+    ]);
+    paraUsuarios([...quem]).emit('usuario:atualizado', { usuario: pessoa });
+  }
+
+  /** Quem está em muitas salas cheias é visto por milhares de pessoas: as mudanças seguidas vão numa só. */
+  const avisar = juntarPorChave(
+    (usuarioId) => (salas.conviveComMaisDe(SALA_PEQUENA, usuarioId) ? INTERVALO_MS : 0),
+    (usuarioId) => tentar('perfil', () => mostrar(usuarioId)),
+  );
+
   return function aoMudarPerfil(usuarioId: string): void {
     const pessoa = buscarPessoa(salas.db, usuarioId);
     if (!pessoa) return;
     const { usuario, cor, avatar } = pessoa;
     // As conversas e a voz já abertas usam o nome e a foto novos sem religar.
     for (const conexao of conexoes.da(usuarioId)) Object.assign(conexao.data.conta, { usuario, cor, avatar });
-    const quem = new Set([usuarioId, ...salas.idsQueConvivemCom(usuarioId), ...amigos.idsDosAmigos(usuarioId)]);
-    paraUsuarios([...quem]).emit('usuario:atualizado', { usuario: pessoa });
+    avisar(usuarioId);
   };
 }

@@ -133,10 +133,12 @@ export class CanaisComEstrutura extends CanaisComCategorias {
   reordenar(salaId: string, usuarioId: string, ordem: unknown): Resultado<{ canais: LinhaDeCanal[] }> {
     if (!this._podeGerenciar(salaId, usuarioId)) return falha('Você não tem permissão para reordenar canais.');
     if (!Array.isArray(ordem)) return falha('Ordem inválida.');
-    const mover = this.db.prepare('UPDATE canais SET posicao = ? WHERE id = ? AND sala_id = ?');
+    // A lista que chega pode ter qualquer tamanho; a sala tem poucos canais.
+    const lugares = new Map(ordem.map((canalId, posicao) => [lerId(canalId), posicao]));
+    const mover = this.db.prepare('UPDATE canais SET posicao = ? WHERE id = ?');
     try {
       transacao(this.db, () => {
-        for (const [posicao, canalId] of ordem.entries()) mover.run(posicao, lerId(canalId) ?? null, salaId);
+        for (const { id, posicao } of this.listar(salaId)) mover.run(lugares.get(id) ?? posicao, id);
       });
     } catch {
       return falha('Não consegui reordenar.');

@@ -20,3 +20,22 @@ test('o primeiro clique não solta de uma vez os sons que o navegador calou', as
   await page.mouse.click(10, 10);
   await expect(page).toHaveTitle(/;0;[1-9]/);
 });
+
+test('depois de um som o áudio descansa, e acorda para o próximo', async ({ page }) => {
+  await abrirBancada(
+    page,
+    `import { sons } from './shared/client/sons.ts';
+     let notas = 0;
+     const comecar = OscillatorNode.prototype.start;
+     OscillatorNode.prototype.start = function (quando) {
+       notas++;
+       this.context.onstatechange = ({ target }) => { document.title = notas + ' ' + target.state; };
+       comecar.call(this, quando);
+     };
+     addEventListener('pointerdown', sons.desligou);`,
+  );
+  await page.mouse.click(10, 10);
+  await expect(page).toHaveTitle('1 suspended');
+  await page.mouse.click(10, 10);
+  await expect(page).toHaveTitle('2 suspended');
+});

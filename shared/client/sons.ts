@@ -5,24 +5,42 @@ type Grupo = 'mensagem' | 'voz' | 'transmissao';
 const SILENCIO = 0.0001;
 /** Um som que chega muito depois do que o causou só confunde. */
 const ATRASO_MAX_MS = 1000;
+/** Nenhum som dura mais do que isto, nem com o eco. */
+const SOM_MAX_MS = 3000;
 const ligados: Record<Grupo, boolean> = { mensagem: true, voz: true, transmissao: true };
 let contexto: AudioContext | null = null;
+let descansando = false;
+let relogio: ReturnType<typeof setTimeout> | undefined;
+
+/** Um áudio aberto ocupa a saída de som e o processador mesmo calado, enquanto a página viver. */
+function descansarDepois(audio: AudioContext): void {
+  clearTimeout(relogio);
+  relogio = setTimeout(() => {
+    descansando = true;
+    audio.suspend().catch(() => {});
+  }, SOM_MAX_MS);
+}
 
 /** O áudio nasce no primeiro som; o navegador o mantém suspenso até um gesto da pessoa. */
 function comAudio(tocar: (audio: AudioContext) => void): void {
   try {
     contexto ??= new AudioContext();
     const audio = contexto;
-    if (audio.state !== 'suspended') {
+    if (audio.state !== 'suspended' && !descansando) {
+      descansarDepois(audio);
       tocar(audio);
       return;
     }
+    descansando = false;
     // Suspenso, o áudio guardaria os sons para soltá-los todos juntos no primeiro clique.
     const agora = Date.now();
-    const seAindaVale = () => Date.now() - agora < ATRASO_MAX_MS && tocar(audio);
+    const aoAcordar = () => {
+      descansarDepois(audio);
+      if (Date.now() - agora < ATRASO_MAX_MS) tocar(audio);
+    };
     audio
       .resume()
-      .then(seAindaVale)
+      .then(aoAcordar)
       .catch(() => {});
   } catch {
     // Sem áudio nesta página, o som só não toca.

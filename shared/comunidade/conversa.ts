@@ -42,7 +42,7 @@ const semComentario = () => falha('Comentário não encontrado.');
 /** Curtidas, reações e comentários, com um nível de respostas. */
 export class ComunidadeComConversa extends ComunidadeComMural {
   curtir(postId: number, usuarioId: string, sim: boolean): NaPublicacao {
-    const donoId = this.post(postId, usuarioId)?.autor.id;
+    const donoId = this.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const aviso = transacao(this.db, () => {
       if (sim) {
@@ -61,7 +61,7 @@ export class ComunidadeComConversa extends ComunidadeComMural {
   }
 
   reagir(postId: number, usuarioId: string, emoji: unknown): NaPublicacao {
-    const donoId = this.post(postId, usuarioId)?.autor.id;
+    const donoId = this.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const reagido = this.alternarReacao({ postId, comentarioId: null, donoId }, usuarioId, emoji);
     if (!reagido.ok) return reagido;
@@ -74,7 +74,7 @@ export class ComunidadeComConversa extends ComunidadeComMural {
     emoji: unknown,
   ): Resultado<{ reacoes: GrupoDeReacao[]; autorId: string; aviso: AvisoDaComunidade | null }> {
     const comentario = this.comentarioGuardado(comentarioId);
-    if (!comentario || !this.post(comentario.post_id, usuarioId)) return semComentario();
+    if (!comentario || !this.postVisto(comentario.post_id, usuarioId)) return semComentario();
     const { post_id: postId, usuario_id: autorId } = comentario;
     const reagido = this.alternarReacao({ postId, comentarioId, donoId: autorId }, usuarioId, emoji);
     if (!reagido.ok) return reagido;
@@ -123,7 +123,7 @@ export class ComunidadeComConversa extends ComunidadeComMural {
 
   /** Os mais antigos primeiro, as respostas na mesma lista. */
   comentarios(postId: number, usuarioId: string): Comentario[] | null {
-    if (!this.post(postId, usuarioId)) return null;
+    if (!this.postVisto(postId, usuarioId)) return null;
     const linhas = this.db
       .prepare<LinhaDeComentario>(
         `${EM_NOME_DE} ${COMENTARIOS} WHERE c.post_id = ? AND c.usuario_id NOT IN longe
@@ -163,7 +163,7 @@ export class ComunidadeComConversa extends ComunidadeComMural {
 
   comentar(postId: number, usuarioId: string, texto: unknown, { respostaA }: { respostaA?: number } = {}): Comentado {
     if (this.banimento(usuarioId)) return suspensa();
-    const donoId = this.post(postId, usuarioId)?.autor.id;
+    const donoId = this.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const limpo = limpar(texto, LIMITES.comentario);
     if (!limpo) return falha('Escreva alguma coisa para comentar.');

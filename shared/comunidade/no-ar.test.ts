@@ -48,6 +48,23 @@ test.each(
   expect(ler(noAr)).not.toEqual(antes);
 });
 
+test('outro processo que não para de escrever faz ler tudo só a cada poucos segundos', () => {
+  let agora = 0;
+  const noAr = new PostsNoAr(db, { agora: () => agora });
+  const outro = abrir(join(pasta, 'q.db'));
+  const ids = () => ler(noAr).map(({ id }) => id);
+  expect(ids()).toEqual([1, 2]);
+  outro.exec('DELETE FROM posts WHERE id = 1');
+  expect(ids()).toEqual([2]);
+  outro.exec('UPDATE posts SET pendente = 0');
+  expect(ids()).toEqual([2]);
+  db.exec("INSERT INTO posts (id, usuario_id, texto, criado_em) VALUES (9, 'ana', '', 8)");
+  expect(ids()).toEqual([2, 9]);
+  agora = 5000;
+  expect(ids()).toEqual([2, 3, 9]);
+  outro.close();
+});
+
 test('o que uma transação desfaz não fica, mesmo lido no meio dela', () => {
   const noAr = new PostsNoAr(db);
   const antes = ler(noAr);

@@ -8,6 +8,9 @@ export interface PostNoAr {
   conversa: number;
 }
 
+/** Ler tudo de novo custa dezenas de milésimos de segundo, e outro processo escreve a cada mensagem. */
+const ENTRE_RELEITURAS_MS = 5000;
+
 type Linha = [id: number, autorId: string, criadoEm: number, curtidas: number, comentarios: number];
 
 /**
@@ -18,24 +21,30 @@ export class PostsNoAr {
   private readonly db: Banco;
   private readonly posts = new Map<number, PostNoAr>();
   private readonly mudados = new Set<number>();
+  private readonly agora: () => number;
   private versao = Number.NaN;
+  private relidosEm = Number.NEGATIVE_INFINITY;
 
-  constructor(db: Banco) {
+  constructor(db: Banco, { agora = () => performance.now() } = {}) {
     this.db = db;
+    this.agora = agora;
     db.aoMudarPost((postId) => this.mudados.add(postId));
   }
 
+  /** O que outro processo mudou pode faltar por alguns segundos; quem mostra uma publicação ainda confere se ela existe. */
   todos(): ReadonlyMap<number, PostNoAr> {
     const versao = this.db.versaoDosOutros();
-    if (versao !== this.versao) {
+    const primeira = Number.isNaN(this.versao);
+    if (versao !== this.versao && this.agora() - this.relidosEm >= ENTRE_RELEITURAS_MS) {
       // Outro processo escreveu, e não se sabe o quê.
       this.posts.clear();
       this.reler();
+      this.versao = versao;
+      if (!primeira) this.relidosEm = this.agora();
     } else if (this.mudados.size > 0) {
       for (const id of this.mudados) this.posts.delete(id);
       this.reler('AND p.id IN (SELECT value FROM json_each(?))', JSON.stringify([...this.mudados]));
     }
-    this.versao = versao;
     // O que uma transação escreveu ainda pode ser desfeito.
     if (!this.db.inTransaction) this.mudados.clear();
     return this.posts;

@@ -25,14 +25,16 @@ type LinhaDePublicacao = LinhaPublica & {
   curti: ZeroOuUm;
 };
 
+const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
+    AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
+
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
     (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
-  WHERE p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
-    AND ((p.pendente = 0 AND p.oculto = 0) OR p.usuario_id = (SELECT id FROM eu))`;
+  WHERE ${QUE_SE_VEEM}`;
 
 /** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
 const FOTOS = {
@@ -114,6 +116,20 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     return this.publicacoes(usuarioId, 'p.id = ?', postId)[0] ?? null;
   }
 
+  /** De quem é a publicação e as fotos dela, se a pessoa a vê. Inteira, ela traria os nomes de todos os que reagiram. */
+  postVisto(postId: number, usuarioId: string) {
+    return this.db
+      .prepare<{ donoId: string; imagem: string | null; original: string | null }>(
+        `${EM_NOME_DE} SELECT p.usuario_id AS donoId, p.imagem, p.original FROM posts p WHERE p.id = ? AND ${QUE_SE_VEEM}`,
+      )
+      .get(usuarioId, postId);
+  }
+
+  /** Quantas reações cada leitura da publicação traz. */
+  quantasReacoes(postId: number): number {
+    return this.quantos('post_reacoes WHERE post_id = ?', postId);
+  }
+
   protected postCerto(postId: number, usuarioId: string): Publicacao {
     const post = this.post(postId, usuarioId);
     if (!post) throw new Error('a publicação sumiu no meio da operação');
@@ -149,7 +165,7 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     usuarioId: string,
     caminho: string,
   ): Resultado<{ post: Publicacao }> {
-    if (!this.espera(foto, postId, usuarioId) || !this.post(postId, usuarioId)) return semPublicacao();
+    if (!this.espera(foto, postId, usuarioId) || !this.postVisto(postId, usuarioId)) return semPublicacao();
     this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
     return { ok: true, post: this.postCerto(postId, usuarioId) };
   }

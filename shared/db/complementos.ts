@@ -8,6 +8,11 @@ export const COMPLEMENTOS = `
     tipo TEXT NOT NULL,
     criado_em INTEGER NOT NULL
   );
+  -- O que cada um doou e ainda não lhe agradeceram.
+  CREATE TABLE IF NOT EXISTS agradecimentos (
+    usuario_id TEXT PRIMARY KEY REFERENCES usuarios(id) ON DELETE CASCADE,
+    centavos INTEGER NOT NULL
+  );
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);

@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
 import { type Banco, type Consulta, transacao } from './banco.ts';
 import { COMPLEMENTOS } from './complementos.ts';
+import { largarImagens } from './largar-imagens.ts';
 import { vigiarPessoas } from './lembrar.ts';
 import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
@@ -94,6 +95,7 @@ export function abrir(arquivo: string): Banco {
     db.pragma('temp_store = MEMORY');
     migrar(db as unknown as Banco);
     db.exec(COMPLEMENTOS);
+    largarImagens(db);
     return comConsultasGuardadas(db);
   } catch (erro) {
     db.close();

@@ -87,6 +87,33 @@ test('confirmar soma tudo junto uma vez só, ou não muda nada', () => {
   ]);
 });
 
+test('o obrigado espera por quem estava fora, e junta o que chegou nesse tempo', () => {
+  expect(doacoes.porAgradecer('ana')).toBeNull();
+  doar('ana', '5');
+  doacoes.marcarAgradecida('ana');
+  doar('ana', '5');
+  doar('ana', '10');
+  expect(doacoes.porAgradecer('ana')).toMatchObject({ centavos: 1500, nivelAntes: 1, nivel: 4, pontos: 15_000 });
+  expect(doacoes.porAgradecer('bia')).toBeNull();
+  doacoes.marcarAgradecida('ana');
+  expect(doacoes.porAgradecer('ana')).toBeNull();
+});
+
+test('a doação paga hoje se acha no painel, por mais que outras nunca tenham sido pagas', () => {
+  const pedidas = Array.from({ length: 205 }, (_, n) => {
+    db.prepare("INSERT INTO doacoes (id, usuario_id, centavos, txid, criado_em) VALUES (?, 'ana', 500, ?, ?)").run(
+      `d${n}`,
+      `QB${n}`,
+      Math.floor(n / 10),
+    );
+    return `d${n}`;
+  });
+  const primeiras = doacoes.listar('pendente').map(({ id }) => id);
+  const resto = doacoes.listar('pendente', primeiras.at(-1)).map(({ id }) => id);
+  expect([primeiras.length, [...primeiras, ...resto]]).toEqual([200, pedidas]);
+  expect(doacoes.listar('pendente', 'sumiu')).toEqual([]);
+});
+
 test('um pagamento só vale para a doação dele, pelo valor dela', () => {
   const id = pedir('ana', '10');
   doacoes.vincularMp(id, '77', agora + 1);

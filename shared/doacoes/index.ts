@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { DoacaoConfirmada } from '../client/protocolo/registros.ts';
 import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import type { DoacaoNoPainel, EstadoDaDoacao, MinhaDoacao } from '../client/protocolo/rotas.ts';
 import { type Banco, transacao } from '../db/banco.ts';
@@ -6,7 +7,7 @@ import { gerarCodigo } from '../id.ts';
 import { type Log, mensagemDe } from '../log.ts';
 import { lancarPontos } from '../loja/pontos.ts';
 import { brCode } from '../pix.ts';
-import { centavosDe, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
+import { centavosDe, DOACOES_POR_VEZ, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
 import { pontosDaDoacao } from '../regras/pontos.ts';
 import type { Pagamento } from './mercado-pago.ts';
 import { MINIMO_CENTAVOS, PlacarDeDoadores } from './placar.ts';
@@ -121,18 +122,22 @@ export class Doacoes extends PlacarDeDoadores {
       .all(usuarioId);
   }
 
-  /** Quem espera há mais tempo vem primeiro; do que já se resolveu, o mais novo. */
-  listar(estado: string | undefined): DoacaoNoPainel[] {
+  /** Quem espera há mais tempo vem primeiro; do que já se resolveu, o mais novo. `depois` continua a partir dessa. */
+  listar(estado: string | undefined, depois?: string): DoacaoNoPainel[] {
     const certo: EstadoDaDoacao = estado && Object.hasOwn(ESTADOS, estado) ? (estado as EstadoDaDoacao) : 'pendente';
-    const ordem = certo === 'pendente' ? 'ASC' : 'DESC';
+    const [ordem, adiante] = certo === 'pendente' ? ['ASC', '>'] : ['DESC', '<'];
+    const daqui = depois
+      ? `AND (d.criado_em, d.rowid) ${adiante} (SELECT criado_em, rowid FROM doacoes WHERE id = ?)`
+      : '';
     return this.db
       .prepare<DoacaoNoPainel>(
         `SELECT d.id, d.centavos, d.txid, d.estado, d.criado_em, d.resolvido_em, d.usuario_id,
            u.usuario, u.codigo, u.email
          FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
-         WHERE d.estado = ? ORDER BY d.criado_em ${ordem}, d.rowid ${ordem} LIMIT 200`,
+         WHERE d.estado = ? ${daqui}
+         ORDER BY d.criado_em ${ordem}, d.rowid ${ordem} LIMIT ${DOACOES_POR_VEZ}`,
       )
-      .all(certo);
+      .all(certo, ...(depois ? [depois] : []));
   }
 
   buscar(id: string): Doacao | null {
@@ -190,12 +195,34 @@ export class Doacoes extends PlacarDeDoadores {
           .run(agora, total, nivel, usuarioId);
         const pontos = pontosDaDoacao(centavos);
         lancarPontos(this.db, usuarioId, pontos, 'doacao', id, agora);
+        this.db
+          .prepare(
+            `INSERT INTO agradecimentos (usuario_id, centavos) VALUES (?, ?)
+             ON CONFLICT (usuario_id) DO UPDATE SET centavos = centavos + excluded.centavos`,
+          )
+          .run(usuarioId, centavos);
         return { ok: true, doacao, nivelAntes: antes?.nivel ?? 0, nivel, pontos };
       });
     } catch (erro) {
       this.opcoes.log?.('error', 'não consegui confirmar a doação', { id, err: mensagemDe(erro) });
       return falha('Não consegui confirmar agora.');
     }
+  }
+
+  /** O que se confirmou sem que a pessoa tenha visto o obrigado, tudo junto. */
+  porAgradecer(usuarioId: string): DoacaoConfirmada | null {
+    const doado = this.db
+      .prepare<{ centavos: number }>('SELECT centavos FROM agradecimentos WHERE usuario_id = ?')
+      .get(usuarioId);
+    if (!doado) return null;
+    const { centavos } = doado;
+    const resumo = this.resumo(usuarioId);
+    const nivelAntes = nivelDoador(resumo.centavos - centavos);
+    return { centavos, nivelAntes, nivel: resumo.nivel, pontos: pontosDaDoacao(centavos), resumo };
+  }
+
+  marcarAgradecida(usuarioId: string): void {
+    this.db.prepare('DELETE FROM agradecimentos WHERE usuario_id = ?').run(usuarioId);
   }
 
   cancelar(id: string, por: string): Resultado<{ doacao: Doacao }> {

@@ -36,7 +36,7 @@ test('um Pix pedido duas vezes é um pagamento só, e consultá-lo o conta intei
 test('cada falha diz o que aconteceu, e nada fica esperando para sempre', async () => {
   const responder = (status: number, corpo: string) => () =>
     servico.atrapalhar((res) => void res.writeHead(status).end(corpo));
-  const pedir = () => cliente({ timeoutMs: 100 }).criarPix(doacao, 'ana@x.test');
+  const pedir = (prazo: object = {}) => cliente(prazo).criarPix(doacao, 'ana@x.test');
   for (const [preparar, motivo] of [
     [responder(500, ''), 'Mercado Pago: HTTP 500'],
     [responder(400, '{"message":"payer inválido","error":"bad_request"}'), 'Mercado Pago: payer inválido'],
@@ -48,7 +48,8 @@ test('cada falha diz o que aconteceu, e nada fica esperando para sempre', async 
     [() => servico.atrapalhar((res) => void res.writeHead(201).write('{"id"')), /timeout/],
   ] as const) {
     preparar();
-    await expect(pedir()).rejects.toThrow(motivo);
+    // Só quem não responde encontra um prazo curto: numa máquina cheia, os outros passariam dele.
+    await expect(pedir(motivo instanceof RegExp ? { timeoutMs: 100 } : {})).rejects.toThrow(motivo);
   }
   const sem = { id: 7, point_of_interaction: { transaction_data: { qr_code: 'pix' } } };
   responder(201, JSON.stringify(sem))();

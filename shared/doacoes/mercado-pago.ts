@@ -25,6 +25,11 @@ interface PixDinamico {
 /** Um pagamento como o Mercado Pago o conta. */
 export type Pagamento = Registro;
 
+const DESCRICAO = 'Doação Quorbel';
+
+/** Quem recebe pode vender outras coisas na mesma conta, e o serviço avisa de todas. */
+export const ehDoacao = ({ description }: Pagamento): boolean => texto(description).startsWith(DESCRICAO);
+
 const texto = (valor: unknown): string => (typeof valor === 'string' ? valor : '');
 
 function lerJson(corpo: string): Registro {
@@ -80,7 +85,7 @@ export class MercadoPago {
     const expiraEm = now() + VALIDADE_MS;
     const corpo = {
       transaction_amount: doacao.centavos / 100,
-      description: `Doação Quorbel ${doacao.txid}`,
+      description: `${DESCRICAO} ${doacao.txid}`,
       payment_method_id: 'pix',
       payer: { email },
       external_reference: doacao.id,

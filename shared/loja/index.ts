@@ -219,7 +219,8 @@ export class Loja {
       .all(usuarioId, limite);
   }
 
-  comprar(usuarioId: string, itemId: string | undefined): Compra {
+  /** `precoVisto` é o que a pessoa aceitou pagar, que pode já não ser o da vitrine. */
+  comprar(usuarioId: string, itemId: string | undefined, precoVisto?: number): Compra {
     try {
       return transacao(
         this.db,
@@ -231,6 +232,9 @@ export class Loja {
           const { id, nome, preco = 0 } = item;
           if (this.db.prepare('SELECT 1 FROM presentes WHERE usuario_id = ? AND fundo = ?').get(usuarioId, id)) {
             return falha(`Você já tem o ${nome}.`);
+          }
+          if (precoVisto !== undefined && precoVisto !== preco) {
+            return falha(`O preço do ${nome} mudou para ${numero(preco)} pontos.`);
           }
           const agora = this.now();
           const { changes: pagou } = this.db

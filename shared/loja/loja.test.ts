@@ -94,6 +94,7 @@ test('cada item é anunciado uma vez, a quem já estava aqui', () => {
 test('comprar custa o preço uma vez, e o saldo é sempre a soma do extrato', () => {
   const id = criar();
   creditar('ana', pontosDaDoacao(299.9));
+  expect(aceita(loja.comprar('ana', id, 2000))).toBe('O preço do Fênix Dourada mudou para 3.000 pontos.');
   expect(loja.comprar('ana', id)).toMatchObject({ ok: true, saldo: 0, item: { id } });
   expect(aceita(loja.comprar('ana', id))).toBe('Você já tem o Fênix Dourada.');
   expect(new Contas(db).presentesNaoVistos('ana')).toEqual([]);

@@ -52,6 +52,9 @@ export const ESTADOS = {
   cancelada: 'Cancelada',
 } as const;
 
+/** Quantas o painel do fundador recebe de uma vez. */
+export const DOACOES_POR_VEZ = 200;
+
 /** As marcas dos três primeiros lugares. */
 export const MEDALHAS = ['🥇', '🥈', '🥉'] as const;
 

@@ -80,13 +80,22 @@ export class SalasBase {
     return this.ids('SELECT sala_id AS id FROM membros WHERE usuario_id = ?', usuarioId);
   }
 
-  /** Todo mundo que divide alguma sala ou conversa com a pessoa, ela inclusive. */
-  idsQueConvivemCom(usuarioId: string): string[] {
-    return this.ids(
-      `SELECT DISTINCT outro.usuario_id AS id FROM membros eu
-       JOIN membros outro ON outro.sala_id = eu.sala_id WHERE eu.usuario_id = ?`,
-      usuarioId,
+  /** Todo mundo que divide alguma sala ou conversa com a pessoa, ela inclusive; com `entre`, só quem está nessa lista. */
+  idsQueConvivemCom(usuarioId: string, entre?: readonly string[]): string[] {
+    const convivem = `SELECT DISTINCT usuario_id AS id FROM membros
+      WHERE sala_id IN (SELECT sala_id FROM membros WHERE usuario_id = ?)`;
+    return entre
+      ? this.ids(`${convivem} AND usuario_id IN (SELECT value FROM json_each(?))`, usuarioId, JSON.stringify(entre))
+      : this.ids(convivem, usuarioId);
+  }
+
+  /** Sem contar todos, que podem ser milhares; quem está em duas salas com ela conta duas vezes. */
+  conviveComMaisDe(quantas: number, usuarioId: string): boolean {
+    const alem = this.db.prepare(
+      `SELECT 1 FROM membros eu JOIN membros outro ON outro.sala_id = eu.sala_id
+       WHERE eu.usuario_id = ? LIMIT 1 OFFSET ?`,
     );
+    return alem.get(usuarioId, quantas) !== undefined;
   }
 
   silenciaramASala(salaId: string): Set<string> {

@@ -1,6 +1,7 @@
 import type { Mensagem } from '../client/protocolo/registros.ts';
 import type { ResultadoDaBusca } from '../client/protocolo/rotas.ts';
 import { marcas } from '../db/banco.ts';
+import { criarVez } from '../vez.ts';
 import { SalasComAcoes } from './acoes.ts';
 import { LIMITES } from './base.ts';
 import { limpar } from './texto.ts';
@@ -8,12 +9,21 @@ import { limpar } from './texto.ts';
 const BUSCA_MAX = 200;
 /** Quantas mensagens do índice, que é do servidor inteiro, vale olhar antes de ler as conversas da pessoa. */
 const CANDIDATAS_MAX = 10_000;
+/** Alguns milésimos de segundo de leitura. */
+const LIDAS_POR_VEZ = 2000;
+
+interface PedidoDeBusca {
+  q: unknown;
+  salaId?: string;
+}
 
 const paraLike = (termo: string): string => `%${termo.replace(/[\\%_]/g, '\\$&')}%`;
 
 /** Achar uma mensagem por trechos dela, em todas as conversas de uma pessoa. */
 export class SalasComBusca extends SalasComAcoes {
   private indiceDeBusca: boolean | undefined;
+  private readonly proximaVez = criarVez();
+  private readonly buscando = new Map<string, Promise<unknown>>();
 
   private temIndice(): boolean {
     this.indiceDeBusca ??=
@@ -21,13 +31,25 @@ export class SalasComBusca extends SalasComAcoes {
     return this.indiceDeBusca;
   }
 
-  buscarMensagens(usuarioId: string, { q, salaId }: { q: unknown; salaId?: string }): ResultadoDaBusca[] {
+  /** Uma busca de cada pessoa por vez: a que lê conversas inteiras demora, e muitas juntas atrasariam as dos outros. */
+  async buscarMensagens(usuarioId: string, pedido: PedidoDeBusca): Promise<ResultadoDaBusca[]> {
+    const anterior = this.buscando.get(usuarioId) ?? Promise.resolve();
+    const minha = anterior.catch(() => {}).then(() => this.procurar(usuarioId, pedido));
+    this.buscando.set(usuarioId, minha);
+    try {
+      return await minha;
+    } finally {
+      if (this.buscando.get(usuarioId) === minha) this.buscando.delete(usuarioId);
+    }
+  }
+
+  private async procurar(usuarioId: string, { q, salaId }: PedidoDeBusca): Promise<ResultadoDaBusca[]> {
     const termos = limpar(q, BUSCA_MAX)
       .split(/\s+/)
       .filter((termo) => termo.length >= 2)
       .slice(0, LIMITES.termosBusca);
     if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
-    const ids = this.peloIndice(usuarioId, salaId, termos) ?? this.conversaAConversa(usuarioId, salaId, termos);
+    const ids = this.peloIndice(usuarioId, salaId, termos) ?? (await this.conversaAConversa(usuarioId, salaId, termos));
     const achadas = this.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
     return this.comConversa(usuarioId, achadas);
   }
@@ -59,18 +81,52 @@ export class SalasComBusca extends SalasComAcoes {
     return haMais ? null : ids;
   }
 
-  /** Cada conversa da mais nova para trás, só até juntar o bastante. */
-  private conversaAConversa(usuarioId: string, salaId: string | undefined, termos: readonly string[]): number[] {
+  /** Cada conversa da mais nova para trás, em pedaços, só até onde ainda pode haver uma das mais novas de todas. */
+  private async conversaAConversa(
+    usuarioId: string,
+    salaId: string | undefined,
+    termos: readonly string[],
+  ): Promise<number[]> {
+    const pedaco = this.db.prepare<{ lidas: number; ate: number | null }>(
+      `SELECT count(*) AS lidas, min(id) AS ate FROM (
+         SELECT id FROM mensagens WHERE sala_id = ? AND id < ? AND id > ? ORDER BY id DESC LIMIT ?
+       )`,
+    );
+    const comTermos = this.db.prepare<{ id: number }>(
+      `SELECT id FROM mensagens
+       WHERE sala_id = ? AND id < ? AND id >= ? AND ${termos.map(() => "texto LIKE ? ESCAPE '\\'").join(' AND ')}
+       ORDER BY id DESC LIMIT ?`,
+    );
+    let achadas: number[] = [];
+    let folego = LIDAS_POR_VEZ;
+    for (const conversa of salaId ? [salaId] : this.conversasMaisNovas(usuarioId)) {
+      let antesDe = Number.MAX_SAFE_INTEGER;
+      for (;;) {
+        if (folego <= 0) {
+          await this.proximaVez();
+          folego = LIDAS_POR_VEZ;
+        }
+        const { lidas = 0, ate = null } =
+          pedaco.get(conversa, antesDe, achadas[LIMITES.resultadosBusca - 1] ?? 0, folego) ?? {};
+        // Também uma conversa vazia custa uma pergunta.
+        folego -= lidas + 1;
+        if (ate === null) break;
+        const novas = comTermos.all(conversa, antesDe, ate, ...termos.map(paraLike), LIMITES.resultadosBusca);
+        achadas = [...achadas, ...novas.map(({ id }) => id)].sort((a, b) => b - a).slice(0, LIMITES.resultadosBusca);
+        antesDe = ate;
+      }
+    }
+    return achadas;
+  }
+
+  /** As conversas da pessoa, a que teve a última mensagem primeiro. */
+  private conversasMaisNovas(usuarioId: string): string[] {
     return this.db
-      .prepare<{ id: number }>(
-        `SELECT m.id FROM membros eu CROSS JOIN mensagens m ON m.id IN (
-           SELECT id FROM mensagens
-           WHERE sala_id = eu.sala_id AND ${termos.map(() => "texto LIKE ? ESCAPE '\\'").join(' AND ')}
-           ORDER BY id DESC LIMIT ?
-         )
-         WHERE eu.usuario_id = ? AND eu.sala_id = ifnull(?, eu.sala_id) ORDER BY m.id DESC LIMIT ?`,
+      .prepare<{ id: string }>(
+        `SELECT sala_id AS id FROM membros WHERE usuario_id = ?
+         ORDER BY (SELECT max(id) FROM mensagens WHERE sala_id = membros.sala_id) DESC`,
       )
-      .all(...termos.map(paraLike), LIMITES.resultadosBusca, usuarioId, salaId || null, LIMITES.resultadosBusca)
+      .all(usuarioId)
       .map(({ id }) => id);
   }
 

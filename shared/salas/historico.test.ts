@@ -1,3 +1,4 @@
+import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { aceita, criarCenario } from '../../testes/cenario.ts';
 import { Salas } from './index.ts';
@@ -68,7 +69,7 @@ test('uma página do canal: as mais novas, as de antes de uma, ou as que estão 
   ]);
 });
 
-test('a busca acha trechos em todas as conversas da pessoa, e só nelas', () => {
+test('a busca acha trechos em todas as conversas da pessoa, e só nelas', async () => {
   cenario.sala('outra');
   cenario.sala('dm', 'dm');
   cenario.entrar('dm', 'ana');
@@ -77,23 +78,21 @@ test('a busca acha trechos em todas as conversas da pessoa, e só nelas', () => 
   escrever(['capivara secreta'], { canal: 'fechado' });
   escrever(['capivara alheia'], { sala: 'outra', canal: 'outra-geral' });
   escrever(['a capivara é nossa'], { sala: 'dm', canal: 'dm-geral' });
-  const achar = (q: unknown, salaId?: string, quem = 'ana') =>
-    salas.buscarMensagens(quem, { q, salaId }).map(({ texto }) => texto);
-  expect(salas.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
+  const achar = async (q: unknown, salaId?: string, quem = 'ana') =>
+    (await salas.buscarMensagens(quem, { q, salaId })).map(({ texto }) => texto);
+  expect(await salas.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
     { texto: 'a capivara é nossa', conversa: '@Dona Lia', conversa_tipo: 'dm', canal_nome: 'geral' },
     { texto: 'CAPIVARAS no lago', conversa: 's', conversa_tipo: 'sala', canal_nome: 'geral' },
     { texto: 'uma capivara' },
   ]);
-  expect([achar('capivara', 'dm'), achar('capivara', 'outra'), achar('capivara', undefined, 'fora')]).toEqual([
-    ['a capivara é nossa'],
-    [],
-    [],
-  ]);
+  expect(
+    await Promise.all([achar('capivara', 'dm'), achar('capivara', 'outra'), achar('capivara', undefined, 'fora')]),
+  ).toEqual([['a capivara é nossa'], [], []]);
   cenario.db.exec("DELETE FROM membros WHERE sala_id = 'dm' AND usuario_id = 'dona'");
-  expect(salas.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
+  expect(await salas.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
 });
 
-test('cada termo vale pelo que está escrito, com o índice ou sem ele', () => {
+test('cada termo vale pelo que está escrito, com o índice ou sem ele', async () => {
   const textos = [
     'desconto de 10% hoje',
     'são 100 reais',
@@ -123,18 +122,18 @@ test('cada termo vale pelo que está escrito, com o índice ou sem ele', () => {
     ['hoje de', [0]],
     ['OR NOT*', []],
   ];
-  const conferir = (servico: Salas) => {
+  const conferir = async (servico: Salas) => {
     for (const [q, esperados] of casos) {
-      const achados = servico.buscarMensagens('ana', { q }).map(({ texto }) => textos.indexOf(texto));
+      const achados = (await servico.buscarMensagens('ana', { q })).map(({ texto }) => textos.indexOf(texto));
       expect(achados, JSON.stringify(q)).toEqual(esperados);
     }
   };
-  conferir(salas);
+  await conferir(salas);
   cenario.db.exec('DROP TABLE mensagens_fts');
-  conferir(new Salas(cenario.db));
+  await conferir(new Salas(cenario.db));
 });
 
-test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é achada', () => {
+test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é achada, sem parar o servidor', async () => {
   const { db } = cenario;
   cenario.sala('outra');
   const [minha] = escrever(['bom dia, capivara']);
@@ -143,8 +142,22 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
     INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em)
       SELECT 'outra', 'outra-geral', 'dona', 'bom dia', 0 FROM n
   `);
-  expect(salas.buscarMensagens('ana', { q: 'bom dia' }).map(({ id }) => id)).toEqual([minha]);
-  expect(salas.buscarMensagens('dona', { q: 'bom dia' }).length).toBe(50);
+  const achar = async (quem: string, q: string) => (await salas.buscarMensagens(quem, { q })).map(({ id }) => id);
+  expect(await achar('ana', 'bom dia')).toEqual([minha]);
+  const daDona = await achar('dona', 'bom dia');
+  expect([daDona.length, daDona[0], daDona[49]]).toEqual([50, 10_002, 9953]);
+  // Duas letras não cabem no índice: só lendo tudo se sabe que não estão em lugar nenhum.
+  let voltas = 0;
+  let acabou = false;
+  const buscas = Promise.all([achar('dona', 'zq'), achar('dona', 'bo')]).finally(() => {
+    acabou = true;
+  });
+  while (!acabou) {
+    await proximaVolta();
+    voltas++;
+  }
+  expect((await buscas).map(({ length }) => length)).toEqual([0, 50]);
+  expect(voltas).toBeGreaterThanOrEqual(5);
 });
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {

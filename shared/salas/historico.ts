@@ -104,6 +104,7 @@ export class SalasComHistorico extends SalasComBusca {
    */
   naoLidas(usuarioId: string, canalIds: readonly string[]): Record<string, number> {
     if (canalIds.length === 0) return {};
+    // A lista vem antes das tabelas: o planejador a leria de novo a cada canal da sala.
     const contas = this.db
       .prepare<{ canal: string; n: number }>(
         `SELECT c.value AS canal, (
@@ -113,8 +114,8 @@ export class SalasComHistorico extends SalasComBusca {
              ORDER BY id DESC LIMIT ?
            ) WHERE l.mensagem_id IS NOT NULL OR criado_em >= max(m.entrou_em, ?)
          ) AS n
-         FROM json_each(?) c JOIN canais ca ON ca.id = c.value
-         JOIN membros m ON m.sala_id = ca.sala_id AND m.usuario_id = ?
+         FROM json_each(?) c CROSS JOIN canais ca ON ca.id = c.value
+         CROSS JOIN membros m ON m.sala_id = ca.sala_id AND m.usuario_id = ?
          LEFT JOIN leituras l ON l.canal_id = c.value AND l.usuario_id = m.usuario_id`,
       )
       .all(usuarioId, LIMITES.naoLidas, this.now() - JANELA_NUNCA_ABERTO_MS, JSON.stringify(canalIds), usuarioId);

@@ -118,6 +118,7 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   for (const admin of ['admin', 'outra admin']) cenario.entrar('s', admin, 'admin');
   cenario.sala('dm', 'dm');
   salas.enviarMensagem('s', 'ana', 'fica');
+  for (const quem of ['ana', 'bia']) salas.criarConvite('s', quem);
   const remover = (quem: string, alvo: string, sala = 's') => dizer(salas.remover(sala, quem, alvo), 'saiuSozinho');
   expect([
     remover('dona', 'dona', 'nenhuma'),
@@ -147,6 +148,8 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
     true,
   ]);
   expect(salas.idsDosMembros('s')).toEqual(['dona']);
+  // Um convite de quem foi removido o traria de volta.
+  expect(cenario.db.prepare('SELECT criado_por AS de FROM convites').all()).toEqual([{ de: 'bia' }]);
   expect(salas.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
 });
 
@@ -209,6 +212,8 @@ test('silenciar vale para quem participa, quantas vezes for', () => {
   expect(salas.listarDoUsuario('caio')).toEqual([]);
   expect(salas.idsQueConvivemCom('dona').sort()).toEqual(['ana', 'bia', 'caio', 'dona']);
   expect(salas.idsQueConvivemCom('fora')).toEqual([]);
+  expect(salas.idsQueConvivemCom('dona', ['fora', 'bia'])).toEqual(['bia']);
+  expect([4, 5].map((quantas) => salas.conviveComMaisDe(quantas, 'dona'))).toEqual([true, false]);
 });
 
 test('um convite leva à sala até o prazo, até o último uso e enquanto houver lugar', () => {

@@ -140,7 +140,7 @@ export class SalasComVida extends SalasBase {
     return { ok: true, ativo: sim };
   }
 
-  /** Sair ou ser removido; as mensagens da pessoa ficam. */
+  /** Sair ou ser removido; as mensagens da pessoa ficam. Quem foi removido não volta por um convite que deixou feito. */
   remover(salaId: string, quemPede: string, alvoId: string): Resultado<{ saiuSozinho: boolean }> {
     const sala = this.buscar(salaId);
     if (!sala) return naoEncontrada();
@@ -158,7 +158,11 @@ export class SalasComVida extends SalasBase {
       }
       if (alvo === 'admin' && quem !== 'dono') return falha('Só o dono pode remover um admin.');
     }
-    this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, alvoId);
+    transacao(this.db, () => {
+      this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, alvoId);
+      if (saiuSozinho) return;
+      this.db.prepare('DELETE FROM convites WHERE sala_id = ? AND criado_por = ?').run(salaId, alvoId);
+    });
     return { ok: true, saiuSozinho };
   }
 

@@ -1,3 +1,4 @@
+import { comCalma } from '../nucleo/insistir.ts';
 import type { Cargo } from '../protocolo/registros.ts';
 import { confirmar } from '../ui/index.ts';
 import type { Tela } from './secao.ts';
@@ -34,7 +35,8 @@ export const darCargo = (
   membroId: string,
   cargoId: string,
   sim: boolean,
-): Promise<unknown> => tentar(pedir('POST', `/salas/${salaId}/membros/${membroId}/cargos`, { cargoId, sim }));
+): Promise<unknown> =>
+  tentar(comCalma(() => pedir('POST', `/salas/${salaId}/membros/${membroId}/cargos`, { cargoId, sim })));
 
 export interface Destino {
   alvo: string;

@@ -44,7 +44,7 @@ export const secaoMembros: Secao = (tela) => {
   }
 
   function desenharCargos(membro: MembroDaSala, cargos: readonly Cargo[]): HTMLElement {
-    const { darCargosA, mexerNoCargo } = direitos();
+    const { darCargosA, mexerNoCargo, podeDar } = direitos();
     const { id, usuario } = membro;
     const pode = darCargosA(membro);
     const chips = cargos
@@ -64,7 +64,7 @@ export const secaoMembros: Secao = (tela) => {
         );
         return el('span', { class: 'chip' }, ponto(cargo.cor), cargo.nome, pode && mexerNoCargo(cargo) && tirar);
       });
-    const falta = (cargo: Cargo) => mexerNoCargo(cargo) && !membro.cargos.includes(cargo.id);
+    const falta = (cargo: Cargo) => mexerNoCargo(cargo) && podeDar(cargo) && !membro.cargos.includes(cargo.id);
     const escolher = () => {
       const itens = cargos.filter(falta).map(({ id: cargoId, nome, cor }) => ({
         texto: nome,

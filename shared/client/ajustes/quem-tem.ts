@@ -60,7 +60,7 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
   const { id, nome } = cargo();
   const { darCargosA } = tela.direitos();
   const escolhidos = new Set<string>();
-  const candidatos = tela.detalhe().membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro));
+  let candidatos = tela.detalhe().membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro));
   const lista = el('div', { class: 'lista-fixa' });
   const mostrarLinhas = criarListaLonga(lista, (membro: MembroDaSala) => {
     const marca = el('input', { type: 'checkbox', checked: escolhidos.has(membro.id) });
@@ -80,7 +80,8 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
     pintar();
     return linha;
   });
-  function mostrar(procurado: string): void {
+  let procurado = '';
+  function mostrar(): void {
     const achados = candidatos.filter((membro) => nomeDe(membro).includes(procurado));
     const ninguem =
       candidatos.length > 0 ? 'Ninguém com esse nome.' : 'Todo mundo que você pode mexer já tem este cargo.';
@@ -89,19 +90,35 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
       deNovo: true,
     });
   }
-  mostrar('');
+  mostrar();
+  const quantos = el('p', { class: 'dica', role: 'status' });
   abrirFormulario({
     titulo: 'Adicionar membros',
     sub: `Escolha quem vai ganhar o cargo ${nome}.`,
-    campos: [busca('Procurar membros', (texto) => mostrar(texto.toLowerCase())), lista],
+    campos: [
+      busca('Procurar membros', (texto) => {
+        procurado = texto.toLowerCase();
+        mostrar();
+      }),
+      lista,
+      quantos,
+    ],
     botao: 'Adicionar',
     async aoSalvar() {
-      for (const membroId of escolhidos) {
+      const [todos, prontos] = [[...escolhidos], new Set<string>()];
+      for (const membroId of todos) {
+        // Uma turma inteira leva tempo, e quem fecha o diálogo desiste do resto.
+        if (!lista.isConnected) break;
         const aindaEsta = tela.detalhe().membros.some((membro) => membro.id === membroId);
         // Uma recusa já foi dita, e não impede os seguintes.
-        if (aindaEsta) await darCargo(tela, membroId, id, true);
+        if (aindaEsta && !(await darCargo(tela, membroId, id, true))) continue;
+        prontos.add(membroId);
+        escolhidos.delete(membroId);
+        quantos.textContent = `${prontos.size} de ${todos.length} já têm o cargo.`;
       }
-      return true;
+      candidatos = candidatos.filter((membro) => !prontos.has(membro.id));
+      mostrar();
+      return prontos.size === todos.length;
     },
   });
 }

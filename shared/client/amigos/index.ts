@@ -49,6 +49,7 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
   const novaMensagem = () => {
     conversa.mostrarInicio();
     abrirAba('todos');
+    casca.fecharGaveta();
   };
   casca.inicio.append(painel);
   casca.bolhas.prepend(conversas.bolhas);

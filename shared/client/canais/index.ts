@@ -107,6 +107,6 @@ export function ligarCanais(
     const aberto = canais.find(({ id }) => id === canalAtual);
     if (aberto && !aberto.bloqueado && canalAtual !== excluido) return;
     const outro = canais.find(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
-    if (outro) conversa.abrirCanal(outro.id);
+    conversa.abrirCanal(outro?.id ?? null);
   });
 }

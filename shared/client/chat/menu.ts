@@ -77,7 +77,8 @@ function daMensagem({ m, minha, selecao, ancora, acoes }: Pedido): GrupoDeMenu {
       m.texto !== '' &&
       !m.enquete && { texto: 'Editar mensagem', icone: ICONES.editar, aoClicar: () => acoes.editar(m) },
     acoes.podeEscrever() && { texto: 'Responder', icone: ICONES.responder, aoClicar: () => acoes.responder(m) },
-    { texto: 'Encaminhar', icone: ICONES.encaminhar, aoClicar: () => acoes.encaminhar(m) },
+    // Uma figurinha é da sala dela.
+    !m.figurinha && { texto: 'Encaminhar', icone: ICONES.encaminhar, aoClicar: () => acoes.encaminhar(m) },
     acoes.podeFixar() && {
       texto: fixada ? 'Desafixar mensagem' : 'Fixar mensagem',
       icone: ICONES.fixar,

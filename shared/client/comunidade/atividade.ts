@@ -51,9 +51,14 @@ function linhaDoAviso(praca: Praca, aviso: AvisoDaComunidade): HTMLElement {
 }
 
 export interface Atividade extends Secao {
-  /** Um aviso que chegou com a lista à vista. */
-  receber: (aviso: AvisoDaComunidade | null) => void;
+  /** Um aviso que chegou com a lista à vista. Falso quando não há ninguém ali para lê-lo. */
+  receber: (aviso: AvisoDaComunidade | null) => boolean;
 }
+
+/** Uma publicação que agrada recebe muitos avisos seguidos: um pedido marca os de um segundo. */
+const JUNTAR_MS = 1000;
+/** Uma janela escondida ou sem foco não está sendo lida. */
+const alguemOlha = () => !document.hidden && document.hasFocus();
 
 /** O que os outros fizeram com as publicações e os comentários da pessoa. Abrir a lista é tê-la lido. */
 export const criarAtividade = ((praca, quadro): Atividade => {
@@ -62,30 +67,70 @@ export const criarAtividade = ((praca, quadro): Atividade => {
   const ler = criarLeitura(praca, quadro, 'atividade', area);
   /** O que chegou enquanto a lista vinha: ela pode ser de antes. */
   let chegados: AvisoDaComunidade[] = [];
-  const marcarLidos = () => void pedir('POST', '/comunidade/avisos/lidos').catch(() => {});
+  let situacao: 'vindo' | 'pronta' | 'falhou' = 'vindo';
+  let relogio = 0;
+  let porMarcar = false;
+  function marcarLidos(): void {
+    porMarcar = relogio !== 0;
+    if (porMarcar) return;
+    pedir('POST', '/comunidade/avisos/lidos').catch(() => {});
+    relogio = window.setTimeout(() => {
+      relogio = 0;
+      if (porMarcar) marcarLidos();
+    }, JUNTAR_MS);
+  }
+  function contar(avisos: number): void {
+    const { comunidade } = pagina.estado;
+    if (comunidade.avisos !== avisos) pagina.mudar({ comunidade: { ...comunidade, avisos } });
+  }
+  /** De volta à janela, o que chegou enquanto isso está na lista. */
+  function voltar(): void {
+    const { avisos } = pagina.estado.comunidade;
+    if (avisos === 0 || situacao !== 'pronta' || !alguemOlha()) return;
+    if (!praca.visivel() || praca.aba() !== 'atividade') return;
+    marcarLidos();
+    contar(0);
+  }
+  window.addEventListener('focus', voltar);
+  document.addEventListener('visibilitychange', voltar);
+
+  async function carregar(): Promise<void> {
+    chegados = [];
+    situacao = 'vindo';
+    const resposta = await ler(pedir('GET', '/comunidade/avisos'));
+    if (resposta === null) situacao = 'falhou';
+    if (!resposta) return;
+    situacao = 'pronta';
+    const { avisos, naoLidos } = resposta;
+    const jaVieram = new Set(avisos.map(({ id }) => id));
+    const novos = chegados.filter(({ id }) => !jaVieram.has(id));
+    const todos = [...novos, ...avisos];
+    const nenhum = vazio('💌', 'Quando alguém curtir, reagir, comentar ou responder você, aparece aqui.');
+    area.replaceChildren(...(todos.length > 0 ? todos.map((aviso) => linhaDoAviso(praca, aviso)) : [nenhum]));
+    const porLer = naoLidos + novos.length;
+    if (alguemOlha()) {
+      if (porLer > 0) marcarLidos();
+      contar(0);
+    } else contar(porLer);
+  }
 
   return {
     area,
-    async carregar() {
-      chegados = [];
-      const resposta = await ler(pedir('GET', '/comunidade/avisos'));
-      if (!resposta) return;
-      const { avisos, naoLidos } = resposta;
-      const jaVieram = new Set(avisos.map(({ id }) => id));
-      const todos = [...chegados.filter(({ id }) => !jaVieram.has(id)), ...avisos];
-      const nenhum = vazio('💌', 'Quando alguém curtir, reagir, comentar ou responder você, aparece aqui.');
-      area.replaceChildren(...(todos.length > 0 ? todos.map((aviso) => linhaDoAviso(praca, aviso)) : [nenhum]));
-      if (naoLidos > 0) marcarLidos();
-      pagina.mudar({ comunidade: { ...pagina.estado.comunidade, avisos: 0 } });
-    },
+    carregar,
     receber(aviso) {
+      // Sozinho, ele tomaria o lugar da falha, e os outros seriam dados por lidos sem ninguém os ver.
+      if (situacao === 'falhou') {
+        carregar();
+        return false;
+      }
       if (aviso) {
         chegados.unshift(aviso);
         area.querySelector(':scope > :is(.vazio, .espera)')?.remove();
         area.querySelector(`:scope > [data-id="${aviso.id}"]`)?.remove();
         area.prepend(linhaDoAviso(praca, aviso));
+        if (situacao === 'pronta' && alguemOlha()) marcarLidos();
       }
-      marcarLidos();
+      return alguemOlha();
     },
   };
 }) satisfies CriarSecao;

@@ -4,7 +4,7 @@ import type { Praca } from './praca.ts';
 import { diaEHora, haQuanto } from './textos.ts';
 
 /** A foto e o nome de alguém: um clique em qualquer um dos dois abre o cartão da pessoa. */
-export function quem({ nucleo, abrirPerfil }: Praca, autor: AutorDaComunidade, classe = 'avatar') {
+export function quem({ nucleo, abrirPerfil, largarConversa }: Praca, autor: AutorDaComunidade, classe = 'avatar') {
   const dica = `Ver perfil de ${autor.usuario}`;
   const botao = (classeDoBotao: string, conteudo: Node | string, rotulo?: string) => {
     const aqui = el(
@@ -14,7 +14,7 @@ export function quem({ nucleo, abrirPerfil }: Praca, autor: AutorDaComunidade, c
         class: classeDoBotao,
         title: dica,
         'aria-label': rotulo,
-        onclick: () => abrirPerfil(autor.id, aqui, autor),
+        onclick: () => abrirPerfil(autor.id, aqui, autor, largarConversa),
       },
       conteudo,
     );

@@ -1,18 +1,31 @@
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
+import { ErroApi, textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
 import type { Praca } from './praca.ts';
 
-/** A linha em que se comenta, e a faixa que diz a quem se responde. Quem não responde a ninguém não usa a faixa. */
-export function caixaDeComentar(
-  { nucleo, atualizar }: Praca,
-  post: Publicacao,
-  aoComentar: (comentario: Comentario) => void,
-) {
-  const { pedir, tentar } = nucleo;
+export interface Caixa {
+  form: HTMLElement;
+  campo: HTMLInputElement;
+  /** A quem se responde. Quem não responde a ninguém não a usa. */
+  faixa: HTMLElement;
+  responder: (comentario: Comentario | null) => void;
+  /** Um comentário foi apagado, com as respostas dele: ninguém mais responde a eles. */
+  apagado: (comentario: Comentario) => void;
+  /** Nada se perde com ela. */
+  vazia: () => boolean;
+  /** Quem mostra a conversa. Ela se fecha e abre de novo, e a caixa continua a mesma. */
+  aoComentar: (comentario: Comentario) => void;
+}
+
+/** A linha em que se comenta. */
+export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao): Caixa {
+  const { pedir, pagina, aviso } = nucleo;
   let alvo: Comentario | null = null;
   let enviando = false;
+  /** Um envio que ficou sem resposta pode ter chegado. */
+  let semNoticia: { texto: string; depoisDe: number } | null = null;
 
   const campo = el('input', {
     autocomplete: 'off',
@@ -40,8 +53,10 @@ export function caixaDeComentar(
     publicar.disabled = campo.value.trim() === '';
   }
 
+  const soChama = () => alvo !== null && campo.value.trim() === `@${alvo.autor.usuario}`;
+
   function responder(comentario: Comentario | null): void {
-    if (alvo && campo.value.trim() === `@${alvo.autor.usuario}`) campo.value = '';
+    if (soChama()) campo.value = '';
     alvo = comentario;
     faixa.hidden = alvo === null;
     if (alvo) {
@@ -54,6 +69,21 @@ export function caixaDeComentar(
     pintar();
   }
 
+  /** O que já chegou não se manda de novo. */
+  async function mandar(texto: string): Promise<{ comentario: Comentario; post: Publicacao }> {
+    const caminho = `/comunidade/posts/${post.id}` as const;
+    if (semNoticia?.texto === texto) {
+      const { depoisDe } = semNoticia;
+      const { comentarios } = await pedir('GET', `${caminho}/comentarios`);
+      const comentario = comentarios.findLast(
+        (um) => um.id > depoisDe && um.texto === texto && um.autor.id === pagina.euId(),
+      );
+      if (comentario) return { comentario, ...(await pedir('GET', caminho)) };
+    }
+    semNoticia = { texto, depoisDe: Math.max(0, ...post.previa.map(({ id }) => id)) };
+    return pedir('POST', `${caminho}/comentarios`, alvo ? { texto, respostaA: alvo.id } : { texto });
+  }
+
   async function enviar(evento: SubmitEvent): Promise<void> {
     evento.preventDefault();
     const texto = campo.value.trim();
@@ -62,18 +92,32 @@ export function caixaDeComentar(
     form.classList.add('enviando');
     // O que se escrevesse agora seria apagado com o que já foi.
     campo.readOnly = true;
-    const resposta = await tentar(
-      pedir('POST', `/comunidade/posts/${post.id}/comentarios`, alvo ? { texto, respostaA: alvo.id } : { texto }),
-    );
+    try {
+      const { comentario, post: comEle } = await mandar(texto);
+      semNoticia = null;
+      campo.value = '';
+      responder(null);
+      atualizar(comEle);
+      caixa.aoComentar(comentario);
+    } catch (erro) {
+      if (erro instanceof ErroApi) semNoticia = null;
+      aviso(textoDaFalha(erro), true);
+    }
     enviando = false;
     form.classList.remove('enviando');
     campo.readOnly = false;
-    if (!resposta) return;
-    campo.value = '';
-    responder(null);
-    atualizar(resposta.post);
-    aoComentar(resposta.comentario);
   }
 
-  return { form, campo, faixa, responder };
+  const caixa: Caixa = {
+    form,
+    campo,
+    faixa,
+    responder,
+    apagado({ id }) {
+      if (alvo && (alvo.id === id || alvo.pai_id === id)) responder(null);
+    },
+    vazia: () => !enviando && (campo.value.trim() === '' || soChama()),
+    aoComentar() {},
+  };
+  return caixa;
 }

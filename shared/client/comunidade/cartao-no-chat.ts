@@ -1,3 +1,4 @@
+import { ErroApi } from '../api.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -17,20 +18,23 @@ export function cartaoNoChat(
   { pedir, plataforma, avatar }: Pick<Nucleo, 'pedir' | 'plataforma' | 'avatar'>,
   { aoAbrir }: { aoAbrir: (id: number) => unknown },
 ): HTMLElement {
-  const nome = el('b', {}, 'Carregando…');
+  const nome = el('b');
   const texto = el('span');
   const linha = el('span', { class: 'cartao-post-linha' }, el('span', { class: 'cartao-post-texto' }, nome, texto));
   const pe = el('small');
-  let aberta = false;
+  let aoTocar = () => {};
   const cartao = el(
     'button',
-    { type: 'button', class: 'cartao cartao-post', onclick: () => aberta && aoAbrir(id) },
+    { type: 'button', class: 'cartao cartao-post', onclick: () => aoTocar() },
     el('span', { class: 'cartao-convite-rotulo' }, 'Publicação na Comunidade'),
     linha,
     pe,
   );
 
   async function mostrar(): Promise<void> {
+    aoTocar = () => {};
+    nome.textContent = 'Carregando…';
+    texto.textContent = '';
     try {
       const { post } = await pedir('GET', `/comunidade/posts/${id}`);
       nome.textContent = post.autor.usuario;
@@ -42,8 +46,15 @@ export function cartaoNoChat(
         linha.append(foto);
       }
       pe.textContent = `♥ ${post.curtidas} · 💬 ${post.comentarios} · toque para abrir`;
-      aberta = true;
-    } catch {
+      aoTocar = () => aoAbrir(id);
+    } catch (erro) {
+      // Uma linha que caiu não diz nada da publicação.
+      if (!(erro instanceof ErroApi) || erro.status !== 404) {
+        nome.textContent = 'Não consegui carregar.';
+        texto.textContent = 'Toque para tentar de novo.';
+        aoTocar = mostrar;
+        return;
+      }
       nome.textContent = 'Publicação indisponível';
       texto.textContent = 'Ela foi apagada ou não está visível para você.';
       cartao.classList.add('invalido');

@@ -10,7 +10,7 @@ import { compartilhar } from './compartilhar.ts';
 import { botaoDeCurtir, criarCurtida } from './curtida.ts';
 import { guardarFoco } from './foco.ts';
 import { abrirFolha, type Folha } from './folha.ts';
-import { fotoUrl, verFoto } from './fotos.ts';
+import { comTeclado, fotoUrl, verFoto } from './fotos.ts';
 import { botaoDeOpcoes } from './opcoes.ts';
 import type { Cartao, Praca } from './praca.ts';
 import { botaoDeReagir, pintarReacoes } from './reacoes.ts';
@@ -19,7 +19,8 @@ import { botaoDeReagir, pintarReacoes } from './reacoes.ts';
 const CARTAZ_MAX = 220;
 const COR_PADRAO = '#7c5cff';
 
-function palcoDe({ nucleo: { plataforma } }: Praca, post: Publicacao): HTMLElement {
+function palcoDe({ nucleo }: Praca, post: Publicacao): HTMLElement {
+  const { plataforma } = nucleo;
   if (!post.imagem) {
     return el(
       'div',
@@ -35,6 +36,7 @@ function palcoDe({ nucleo: { plataforma } }: Praca, post: Publicacao): HTMLEleme
     onload: chegou,
     onerror: chegou,
   });
+  comTeclado(foto, () => verFoto(nucleo, post));
   const palco = el('div', { class: 'publicacao-palco midia-esqueleto carregando' }, foto);
   srcAutenticado(foto, fotoUrl(plataforma, post), plataforma.token() ?? undefined, { cache: true });
   return palco;
@@ -72,7 +74,7 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
   }
 
   const palco = palcoDe(praca, post);
-  ligarCliques(palco, curtirDeVez, post.imagem ? () => verFoto(nucleo.plataforma, post) : undefined);
+  ligarCliques(palco, curtirDeVez, post.imagem ? () => verFoto(nucleo, post) : undefined);
   const coracao = botaoDeCurtir(post, curtir, { comNumero: true });
   const quantos = el('span', { class: 'quantas' });
   const comentar = el(
@@ -84,7 +86,8 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
   const reacoes = el('div', { class: 'msg-reacoes' });
   const ver = el('button', { type: 'button', class: 'publicacao-ver', onclick: abrirComentarios });
   const previa = el('div', { class: 'publicacao-previa', onclick: abrirComentarios });
-  const caixa = caixaDeComentar(praca, post, (comentario) => folha?.entrar(comentario));
+  const caixa = caixaDeComentar(praca, post);
+  caixa.aoComentar = (comentario) => folha?.entrar(comentario);
   caixa.form.classList.add('rapida');
 
   const elemento = el(

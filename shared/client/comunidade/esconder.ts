@@ -40,7 +40,7 @@ export async function esconderAutor(praca: Praca, cartao: Cartao): Promise<void>
   });
   const nota = el(
     'div',
-    { class: 'cartao publicacao-nota', role: 'status' },
+    { class: 'cartao publicacao-nota', role: 'status', 'data-autor-id': autor.id },
     el('span', {}, `Você não verá mais publicações de ${autor.usuario} na Comunidade.`),
     voltar,
   );
@@ -62,7 +62,10 @@ export async function abrirEscondidos(praca: Praca): Promise<void> {
 
   function linha(pessoa: AutorDaComunidade): HTMLElement {
     const voltar = botaoQueEspera('Voltar a ver', async () => {
-      if (await esconder(praca, pessoa, false)) item.remove();
+      if (!(await esconder(praca, pessoa, false))) return;
+      item.remove();
+      // O que o mural ainda diz dela deixou de ser verdade.
+      document.querySelector(`[data-autor-id="${pessoa.id}"]`)?.remove();
     });
     const item = el(
       'div',

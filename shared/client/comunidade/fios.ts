@@ -11,12 +11,15 @@ interface Fio {
   juntar: (resposta: Comentario, abrir?: boolean) => HTMLElement;
 }
 
+interface OpcoesDosFios {
+  aoResponder: (comentario: Comentario) => void;
+  /** Foi apagado, com as respostas que tinha. */
+  aoSumir: (comentario: Comentario) => void;
+  rolagem: HTMLElement;
+}
+
 /** Os comentários de uma publicação: cada um abre um fio, e as respostas dele vêm dobradas embaixo. */
-export function criarFios(
-  praca: Praca,
-  post: Publicacao,
-  { aoResponder, rolagem }: { aoResponder: (comentario: Comentario) => void; rolagem: HTMLElement },
-) {
+export function criarFios(praca: Praca, post: Publicacao, { aoResponder, aoSumir, rolagem }: OpcoesDosFios) {
   const lista = el('div', { class: 'comentarios' });
   const fios = new Map<number, Fio>();
   /** O que a pessoa escreveu enquanto a lista ainda vinha. */
@@ -54,6 +57,7 @@ export function criarFios(
       aoApagar() {
         elemento.remove();
         fios.delete(comentario.id);
+        aoSumir(comentario);
         conferirVazio();
         guardarFoco(rolagem);
       },
@@ -68,6 +72,7 @@ export function criarFios(
           aoResponder,
           aoApagar() {
             nova.remove();
+            aoSumir(resposta);
             pintar();
             guardarFoco(rolagem);
           },

@@ -10,7 +10,7 @@ import { ligarCliques } from './cliques.ts';
 import { compartilhar } from './compartilhar.ts';
 import { botaoDeCurtir } from './curtida.ts';
 import { criarFios } from './fios.ts';
-import { fotoUrl, originalUrl, verFoto } from './fotos.ts';
+import { comTeclado, fotoUrl, originalUrl, verFoto } from './fotos.ts';
 import { botaoDeOpcoes } from './opcoes.ts';
 import type { Cartao, Praca } from './praca.ts';
 import { botaoDeReagir, pintarReacoes } from './reacoes.ts';
@@ -51,10 +51,8 @@ export function abrirFolha(
       alt: `Foto publicada por ${post.autor.usuario}`,
       title: 'Clique para ver em resolução máxima',
       draggable: 'false',
-      role: 'button',
-      tabindex: 0,
-      onkeydown: ({ key }: KeyboardEvent) => key === 'Enter' && verFoto(plataforma, post),
     });
+    comTeclado(foto, () => verFoto(nucleo, post));
     srcAutenticado(foto, fotoUrl(plataforma, post), token, { cache: true });
     if (post.original && !matchMedia(ESTREITA).matches) {
       const inteira = el('img', {
@@ -65,14 +63,14 @@ export function abrirFolha(
       srcAutenticado(inteira, originalUrl(plataforma, post), token);
     }
     const lado = el('div', { class: 'folha-midia' }, foto);
-    ligarCliques(lado, curtirDeVez, () => fundo.isConnected && verFoto(plataforma, post));
+    ligarCliques(lado, curtirDeVez, () => fundo.isConnected && verFoto(nucleo, post));
     return lado;
   }
 
   const coracao = botaoDeCurtir(post, curtir);
   const numeros = el('small');
   const reacoes = el('div', { class: 'msg-reacoes' });
-  const caixa = caixaDeComentar(praca, post, (comentario) => fios.entrar(comentario));
+  const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post);
   const dicaDeCompartilhar = 'Compartilhar numa sala ou conversa';
   const pe = el(
     'div',
@@ -101,7 +99,8 @@ export function abrirFolha(
   );
 
   const rolagem = el('div', { class: 'folha-rolagem', tabindex: 0, 'aria-label': 'Comentários' });
-  const fios = criarFios(praca, post, { aoResponder: caixa.responder, rolagem });
+  const fios = criarFios(praca, post, { aoResponder: caixa.responder, aoSumir: caixa.apagado, rolagem });
+  caixa.aoComentar = fios.entrar;
   if (post.texto !== '') {
     const { foto, nome } = quem(praca, post.autor, 'avatar avatar-p');
     const legenda = el('p', {}, nome, ' ', textoComLinks(post.texto));
@@ -143,6 +142,9 @@ export function abrirFolha(
   function fechar(): void {
     if (vigia.signal.aborted) return;
     vigia.abort();
+    // O que se escrevia espera por quem voltar.
+    if (caixa.vazia()) praca.caixas.delete(post.id);
+    else praca.caixas.set(post.id, caixa);
     largarPagina();
     popover.fechar();
     fundo.remove();
@@ -181,6 +183,7 @@ export function abrirFolha(
     if (pagina.salaAtual() !== salaDeBaixo) fechar();
   });
 
+  praca.conversou(fechar);
   pintar();
   document.body.append(fundo);
   prenderTeclado();

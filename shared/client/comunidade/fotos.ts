@@ -1,4 +1,5 @@
 import { verMidia } from '../anexos/mostrar.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
 
@@ -15,10 +16,21 @@ export function originalUrl(plataforma: Pick<Plataforma, 'servidor'>, post: ComF
 }
 
 /** A foto sozinha na janela inteira: a do mural, que já está aqui, até a original chegar. */
-export function verFoto(plataforma: Plataforma, post: Publicacao): Promise<void> {
+export function verFoto({ plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>, post: Publicacao) {
   const arquivo = post.original ?? post.imagem ?? '';
   const extensao = /\.[^./]+$/.exec(arquivo)?.[0] ?? '';
-  return verMidia(originalUrl(plataforma, post), 'image/', `publicacao-${post.id}${extensao}`, plataforma.token(), {
-    previa: fotoUrl(plataforma, post),
+  const nome = `publicacao-${post.id}${extensao}`;
+  const previa = fotoUrl(plataforma, post);
+  return tentar(verMidia(originalUrl(plataforma, post), 'image/', nome, plataforma.token(), { previa }));
+}
+
+/** Os cliques na foto são de quem está em volta dela; pelo teclado não há clique duplo a esperar. */
+export function comTeclado(foto: HTMLElement, abrir: () => unknown): void {
+  foto.role = 'button';
+  foto.tabIndex = 0;
+  foto.addEventListener('keydown', (evento) => {
+    if (evento.key !== 'Enter' && evento.key !== ' ') return;
+    evento.preventDefault();
+    if (!evento.repeat) abrir();
   });
 }

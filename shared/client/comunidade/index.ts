@@ -52,26 +52,22 @@ export function ligarComunidade(
     atalho.ariaCurrent = aberta ? 'true' : null;
   });
 
-  /** O que se anunciou ou leu é mais novo do que um resumo que ainda vinha. */
-  let anuncios = 0;
   async function contar(): Promise<void> {
-    const antes = anuncios;
     const { comunidade } = estado;
     const resumo = await pedir('GET', '/comunidade/resumo').catch(() => null);
     if (!resumo) return;
-    if (antes === anuncios && comunidade === estado.comunidade) mudar({ comunidade: resumo });
-    else await contar();
+    // O que se anunciou ou leu enquanto ele vinha é mais novo; e quem está na Atividade tem a conta dela.
+    if (comunidade !== estado.comunidade) await contar();
+    else mudar({ comunidade: pronta?.naAtividade() ? { ...resumo, avisos: comunidade.avisos } : resumo });
   }
 
   ligacao.ouvir('comunidade:aviso', ({ naoLidos, aviso: novo }) => {
-    anuncios++;
     if (pronta?.receberAviso(novo)) return;
     mudar({ comunidade: { ...estado.comunidade, avisos: naoLidos } });
     if (novo) aviso(`${emojiDoAviso(novo)} ${novo.de.usuario} ${fraseDoAviso(novo)}`);
   });
   ligacao.ouvir('comunidade:post', ({ post }) => pronta?.atualizar(post));
   ligacao.ouvir('comunidade:denuncia', ({ pendentes }) => {
-    anuncios++;
     mudar({ comunidade: { ...estado.comunidade, moderador: true, denuncias: pendentes } });
     pronta?.denunciaram();
   });

@@ -1,9 +1,9 @@
-import { el } from '../dom.ts';
+import { arrumar, el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../protocolo/comunidade.ts';
 import { confirmar, type OpcoesDeConfirmar } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';
-import { type CriarSecao, criarLeitura } from './secao.ts';
+import { type CriarSecao, criarLeitura, type Secao } from './secao.ts';
 import { haQuanto, plural } from './textos.ts';
 import { vazio } from './vazio.ts';
 
@@ -46,14 +46,25 @@ const DECISOES: readonly Decisao[] = [
   },
 ];
 
+export interface Moderacao extends Secao {
+  /** Chegou mais uma denúncia com a fila à vista. */
+  denunciaram: () => void;
+}
+
+interface Caso {
+  elemento: HTMLElement;
+  /** Só o que uma denúncia nova muda: a foto aberta e os botões continuam onde estão. */
+  atualizar: (item: ItemDaModeracao) => void;
+}
+
 /** O que foi denunciado e espera quem modera, e as contas já suspensas. */
-export const criarModeracao: CriarSecao = (praca, quadro) => {
+export const criarModeracao = ((praca, quadro): Moderacao => {
   const { nucleo } = praca;
   const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
   const area = el('div', { class: 'coluna moderacao' });
   const ler = criarLeitura(praca, quadro, 'moderacao', area);
-  /** Quantas vezes a fila foi pedida. */
-  let pedidas = 0;
+  let casos = new Map<number, Caso>();
+  let lendo = false;
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
@@ -75,29 +86,25 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
       detalhe !== null && el('blockquote', {}, detalhe),
     );
 
-  function cartaoDaDenuncia({ post, denuncias, grave, reincidencias }: ItemDaModeracao): HTMLElement {
+  function criarCaso({ post }: ItemDaModeracao): Caso {
     const { autor } = post;
-    const desta = pedidas;
-    const anteriores = plural(reincidencias, 'remoção anterior', 'remoções anteriores');
-    const situacao = [
-      DIA_E_HORA.format(post.criado_em),
-      post.foraDoAr ? 'fora do ar' : 'no ar',
-      ...(reincidencias > 0 ? [anteriores] : []),
-    ].join(' · ');
+    let motivoDaPrimeira = '';
 
     async function decidir({ acao, pergunta }: Decisao): Promise<void> {
       if (pergunta && !(await confirmar(pergunta(autor.usuario)))) return;
-      const motivo = pergunta ? (denuncias[0]?.motivoNome ?? '') : '';
+      const motivo = pergunta ? motivoDaPrimeira : '';
       for (const botao of botoes) botao.disabled = true;
       const resposta = await tentar(pedir('POST', `/comunidade/moderacao/posts/${post.id}`, { acao, motivo }));
       for (const botao of botoes) botao.disabled = false;
       if (!resposta) return;
-      cartao.remove();
+      // Um recarregar no meio da decisão já pode ter feito outro.
+      casos.get(post.id)?.elemento.remove();
+      casos.delete(post.id);
       guardarFoco(quadro.corpo);
       contar(resposta.pendentes);
       aviso('Decisão aplicada.');
       // Há mais uma conta na lista de baixo, uma fila de antes da decisão a traria de volta, ou não sobrou nada.
-      if (pergunta || desta !== pedidas || !area.querySelector('.denuncia')) carregar();
+      if (pergunta || lendo || casos.size === 0) carregar({ noLugar: true });
     }
     const botoes = DECISOES.map((decisao) =>
       el(
@@ -111,25 +118,35 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
       ),
     );
 
-    const cartao = el(
+    const situacao = el('small');
+    const motivos = el('ul', { class: 'denuncia-motivos' });
+    const elemento = el(
       'article',
-      { class: grave ? 'cartao denuncia grave' : 'cartao denuncia' },
+      { class: 'cartao denuncia' },
       el(
         'header',
         { class: 'publicacao-cabeca' },
         avatar(autor),
-        el('span', { class: 'publicacao-autor' }, el('b', {}, etiqueta(autor)), el('small', {}, situacao)),
+        el('span', { class: 'publicacao-autor' }, el('b', {}, etiqueta(autor)), situacao),
       ),
       post.texto !== '' && el('p', {}, post.texto),
-      el(
-        'div',
-        { class: 'denuncia-prova' },
-        post.imagem !== null && fotoDe(post),
-        el('ul', { class: 'denuncia-motivos' }, ...denuncias.map(linhaDaDenuncia)),
-      ),
+      el('div', { class: 'denuncia-prova' }, post.imagem !== null && fotoDe(post), motivos),
       el('div', { class: 'decisoes' }, ...botoes),
     );
-    return cartao;
+    return {
+      elemento,
+      atualizar({ post: { criado_em: criadoEm, foraDoAr }, denuncias, grave, reincidencias }) {
+        motivoDaPrimeira = denuncias[0]?.motivoNome ?? '';
+        elemento.classList.toggle('grave', grave);
+        const anteriores = plural(reincidencias, 'remoção anterior', 'remoções anteriores');
+        situacao.textContent = [
+          DIA_E_HORA.format(criadoEm),
+          foraDoAr ? 'fora do ar' : 'no ar',
+          ...(reincidencias > 0 ? [anteriores] : []),
+        ].join(' · ');
+        motivos.replaceChildren(...denuncias.map(linhaDaDenuncia));
+      },
+    };
   }
 
   function linhaDoBanido(pessoa: PessoaBanida): HTMLElement {
@@ -157,19 +174,39 @@ export const criarModeracao: CriarSecao = (praca, quadro) => {
     );
   }
 
-  async function carregar(): Promise<void> {
-    pedidas++;
+  const explicacao = el(
+    'p',
+    { class: 'dica' },
+    'Publicações denunciadas esperando a sua decisão. As de motivo grave vêm primeiro.',
+  );
+  const nenhuma = vazio('🛡️', 'Nenhuma denúncia pendente.');
+  const tituloDosBanidos = el('h2', {}, 'Contas suspensas ou banidas');
+  const listaDosBanidos = el('div');
+
+  /** Com `noLugar` ninguém muda de posição: o que estava debaixo do ponteiro continua lá, e o novo vem no fim. */
+  async function carregar({ noLugar = false } = {}): Promise<void> {
+    lendo = true;
     const resposta = await ler(pedir('GET', '/comunidade/moderacao'));
+    if (resposta === undefined) return;
+    lendo = false;
     if (!resposta) return;
     const { fila, banidos } = resposta;
     contar(fila.length);
-    area.replaceChildren(
-      el('p', { class: 'dica' }, 'Publicações denunciadas esperando a sua decisão. As de motivo grave vêm primeiro.'),
-      ...(fila.length > 0 ? fila.map(cartaoDaDenuncia) : [vazio('🛡️', 'Nenhuma denúncia pendente.')]),
-      ...(banidos.length > 0
-        ? [el('h2', {}, 'Contas suspensas ou banidas'), el('div', {}, ...banidos.map(linhaDoBanido))]
-        : []),
+    const antes: typeof casos = noLugar ? casos : new Map();
+    const daFila = new Map(
+      fila.map((item) => {
+        const caso = antes.get(item.post.id) ?? criarCaso(item);
+        caso.atualizar(item);
+        return [item.post.id, caso];
+      }),
     );
+    casos = new Map([...[...antes].filter(([id]) => daFila.has(id)), ...daFila]);
+    listaDosBanidos.replaceChildren(...banidos.map(linhaDoBanido));
+    arrumar(area, [
+      explicacao,
+      ...(casos.size > 0 ? [...casos.values()].map(({ elemento }) => elemento) : [nenhuma]),
+      ...(banidos.length > 0 ? [tituloDosBanidos, listaDosBanidos] : []),
+    ]);
   }
-  return { area, carregar };
-};
+  return { area, carregar: () => void carregar(), denunciaram: () => void carregar({ noLugar: true }) };
+}) satisfies CriarSecao;

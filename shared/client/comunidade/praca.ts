@@ -1,6 +1,7 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
+import type { Caixa } from './caixa.ts';
 
 export type Aba = 'mural' | 'salas' | 'atividade' | 'minhas' | 'moderacao';
 
@@ -27,6 +28,7 @@ export interface Vizinhos {
 export function criarPraca(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElement) {
   let cartoes: Cartao[] = [];
   let aba: Aba = 'mural';
+  let largar = () => {};
 
   /** Os que não estão mais à vista são esquecidos aqui. */
   function aVista(): readonly Cartao[] {
@@ -45,6 +47,13 @@ export function criarPraca(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLEleme
     /** Os autores que a pessoa escondeu enquanto uma página do mural vinha: ela ainda pode trazê-los. */
     recemEscondidos: new Set<string>(),
     aVista,
+    /** Uma publicação está com a conversa aberta por cima de tudo. */
+    conversou(fechar: () => void): void {
+      largar = fechar;
+    },
+    largarConversa: () => largar(),
+    /** O que se escrevia em cada conversa que se fechou. */
+    caixas: new Map<number, Caixa>(),
     acrescentar: (cartao: Cartao) => void cartoes.push(cartao),
     /** A mesma publicação pode estar no mural e aberta sozinha por cima dele. */
     atualizar(post: Publicacao): void {

@@ -1,7 +1,7 @@
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import { ligarColarEArrastar } from '../anexos/transferencia.ts';
-import { textoDaFalha } from '../api.ts';
+import { ErroApi, textoDaFalha } from '../api.ts';
 import { ajustarAltura } from '../chat/compositor.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -22,6 +22,8 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
   const { plataforma, pagina, pedir, aviso, avatar } = praca.nucleo;
   let foto: File | null = null;
   let publicando = false;
+  /** Um envio que ficou sem resposta pode ter chegado. */
+  let semNoticia: { texto: string; arquivo: File | null; depoisDe: number } | null = null;
 
   const campo = el('textarea', {
     rows: 1,
@@ -132,6 +134,18 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     }
   }
 
+  /** A publicação que um envio sem resposta deixou no ar: mandada de novo, ela estaria lá duas vezes. */
+  async function jaChegou(texto: string, arquivo: File | null): Promise<Publicacao | undefined> {
+    const antes = semNoticia;
+    semNoticia = { texto, arquivo, depoisDe: Math.max(0, ...praca.aVista().map(({ post }) => post.id)) };
+    if (antes?.texto !== texto || antes.arquivo !== arquivo) return undefined;
+    semNoticia = antes;
+    const { posts } = await pedir('GET', `/comunidade/usuarios/${encodeURIComponent(pagina.euId() ?? '')}/posts`);
+    return posts.find(
+      (post) => post.id > antes.depoisDe && post.texto === texto && (post.imagem !== null) === (arquivo !== null),
+    );
+  }
+
   async function publicar(evento: SubmitEvent): Promise<void> {
     evento.preventDefault();
     const texto = campo.value.trim();
@@ -141,12 +155,16 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     let semFoto: Publicacao | null = null;
     try {
       const leve = arquivo && (await prepararFoto(arquivo));
-      let { post } = await pedir('POST', '/comunidade/posts', { texto, comFoto: leve !== null });
-      if (leve) {
-        semFoto = post;
-        post = await subir(post.id, 'foto', leve);
-        semFoto = null;
+      let post = await jaChegou(texto, arquivo);
+      if (!post) {
+        ({ post } = await pedir('POST', '/comunidade/posts', { texto, comFoto: leve !== null }));
+        if (leve) {
+          semFoto = post;
+          post = await subir(post.id, 'foto', leve);
+          semFoto = null;
+        }
       }
+      semNoticia = null;
       ocupar(false);
       campo.value = '';
       escolherFoto(null);
@@ -154,6 +172,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       aoPublicar(post);
       if (arquivo && leve !== arquivo) subirOriginal(post, arquivo);
     } catch (erro) {
+      if (erro instanceof ErroApi && !semFoto) semNoticia = null;
       // Sem a foto ela nunca iria ao ar.
       if (semFoto) pedir('DELETE', `/comunidade/posts/${semFoto.id}`).catch(() => {});
       ocupar(false);

@@ -8,7 +8,7 @@ import { type Atividade, criarAtividade } from './atividade.ts';
 import { abrirEscondidos } from './esconder.ts';
 import { ATUALIZAR, ESCUDO, GLOBO, OLHO_FECHADO } from './icones.ts';
 import { criarMinhas } from './minhas.ts';
-import { criarModeracao } from './moderacao.ts';
+import { criarModeracao, type Moderacao } from './moderacao.ts';
 import { criarMural } from './mural.ts';
 import { type Aba, criarPraca, type Vizinhos } from './praca.ts';
 import { criarSalas } from './salas.ts';
@@ -49,6 +49,7 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     );
     return { id: id as Aba, aba, contador };
   });
+  const fila = el('nav', { class: 'abas', 'aria-label': 'Comunidade' }, ...abas.map(({ aba }) => aba));
   const corpo = el('div', { class: 'comunidade-corpo', tabindex: -1 });
   painel.replaceChildren(
     el(
@@ -57,7 +58,7 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
       casca.botaoDaGaveta('lateral'),
       el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, icone(GLOBO)),
       el('h1', {}, 'Comunidade'),
-      el('nav', { class: 'abas', 'aria-label': 'Comunidade' }, ...abas.map(({ aba }) => aba)),
+      fila,
       escondidos,
       atualizar,
     ),
@@ -98,13 +99,18 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     }
   }
 
+  /** Num telefone as abas deslizam: a aberta fica à vista, também depois de ele virar. */
+  function porAVista(): void {
+    abas.find(({ id }) => id === praca.aba())?.aba.scrollIntoView({ block: 'nearest', inline: 'center' });
+  }
+  new ResizeObserver(porAVista).observe(fila);
+
   function abrir(aba = praca.aba()): void {
     const outra = aba !== praca.aba();
     praca.irPara(aba);
     pintarAbas();
     escondidos.hidden = aba !== 'mural';
-    // Num telefone as abas deslizam: a aberta fica à vista.
-    abas.find(({ id }) => id === aba)?.aba.scrollIntoView({ block: 'nearest', inline: 'center' });
+    porAVista();
     const secao = secaoDe(aba);
     if (corpo.firstElementChild !== secao.area) {
       corpo.replaceChildren(secao.area);
@@ -115,6 +121,9 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
   }
   pagina.observar(['comunidade'], pintarAbas);
 
+  function denunciaram(): void {
+    if (naAba('moderacao')) (secaoDe('moderacao') as Moderacao).denunciaram();
+  }
   const naAba = (aba: Aba) => praca.visivel() && praca.aba() === aba;
   return {
     mostrar(): void {
@@ -124,18 +133,15 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     },
     abrirPost: (id: number) => abrirPost(praca, id),
     atualizar: praca.atualizar,
-    /** Falso quando a lista não está à vista, e cabe à página contar. */
-    receberAviso(aviso: AvisoDaComunidade | null): boolean {
-      if (!naAba('atividade')) return false;
-      (secaoDe('atividade') as Atividade).receber(aviso);
-      return true;
-    },
-    denunciaram(): void {
-      if (naAba('moderacao')) secaoDe('moderacao').carregar();
-    },
+    /** Falso quando ninguém está lendo a lista, e cabe à página contar. */
+    receberAviso: (aviso: AvisoDaComunidade | null): boolean =>
+      naAba('atividade') && (secaoDe('atividade') as Atividade).receber(aviso),
+    naAtividade: () => naAba('atividade'),
+    denunciaram,
     /** O que veio durante uma queda não foi anunciado: sem isto, seria dado por lido sem ninguém o ver. */
     voltou(): void {
-      for (const aba of ['atividade', 'moderacao'] as const) if (naAba(aba)) secaoDe(aba).carregar();
+      if (naAba('atividade')) secaoDe('atividade').carregar();
+      denunciaram();
     },
   };
 }

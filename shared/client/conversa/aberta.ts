@@ -119,7 +119,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     if (!detalhe || salaId !== salaAtual()) return;
     if (mudouNoCaminho) return acertarSala();
     mudar({ detalhe });
-    if (!daParaEntrar(detalhe.canais, estado.canalAtual) && detalhe.canalPadrao) await abrirCanal(detalhe.canalPadrao);
+    if (!daParaEntrar(detalhe.canais, estado.canalAtual)) await abrirCanal(detalhe.canalPadrao);
   }
 
   function mostrarInicio(abaDoInicio: AbaDoInicio = 'amigos'): void {
@@ -189,9 +189,10 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     await canal.acertar(conhecidas);
   }
 
-  async function abrirCanal(canalId: string): Promise<void> {
+  /** Sem canal, quando não sobrou nenhum em que a pessoa entre: o que se disse no de antes sai da tela. */
+  async function abrirCanal(canalId: string | null): Promise<void> {
     const { detalhe } = estado;
-    if (!detalhe || !daParaEntrar(detalhe.canais, canalId)) return;
+    if (!detalhe || (canalId !== null && !daParaEntrar(detalhe.canais, canalId))) return;
     const { id: salaId } = detalhe.sala;
     const antes = estado.canalAtual;
     canal.deixar();
@@ -201,6 +202,10 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       ouvirSala(salaId);
     }
     canal.abrir(canalId);
+    if (canalId === null) {
+      lista.abrir([], null);
+      return;
+    }
     const guardado = cache.canal(salaId, canalId);
     if (guardado) canal.mostrar(guardado);
     else lista.esqueleto();

@@ -103,7 +103,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     crescer: lista.crescer,
     abrirPerfil,
     async aoEntrar({ id }: { id: string }): Promise<void> {
-      await nucleo.carregarSalas();
+      await nucleo.carregarSalas().catch(() => {});
       await aberta.abrirSala(id);
     },
   };

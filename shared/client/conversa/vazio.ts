@@ -6,12 +6,14 @@ export function criarVazio({ estado, canalAberto, podeEscrever, observarJa }: Es
   const [figura, titulo, texto] = [el('span', { 'aria-hidden': 'true' }), el('b'), el('p')];
 
   observarJa(['detalhe', 'canalAtual'], () => {
-    const pode = podeEscrever();
+    const canal = canalAberto();
+    const pode = podeEscrever() && canal !== null;
     figura.textContent = pode ? '👋' : '📭';
     titulo.textContent = pode ? 'Este é o começo da conversa' : 'Nada por aqui ainda';
     if (pode) texto.textContent = 'Manda a primeira mensagem ou sobe uma transmissão.';
     else if (estado.detalhe?.dm) texto.textContent = 'Vocês não podem conversar agora.';
-    else texto.textContent = `Só alguns cargos escrevem em #${canalAberto()?.nome}. O que disserem aparece aqui.`;
+    else if (canal) texto.textContent = `Só alguns cargos escrevem em #${canal.nome}. O que disserem aparece aqui.`;
+    else texto.textContent = 'Nenhum canal de texto desta sala está aberto para você.';
   });
 
   return el('div', { class: 'chat-vazio' }, figura, titulo, texto);

@@ -107,38 +107,57 @@ test('o placar só mostra a resposta da aba aberta, por mais que a outra demore'
   await expect(itens.first()).toHaveText('🥇geral 0R$ 5,00');
 });
 
-test('a espera pelo pagamento pergunta uma vez de cada, e acaba com o diálogo ou com o prazo', async ({ page }) => {
+/** Um Pix que se confirma sozinho, num tempo parado, e quantas vezes se perguntou por ele. */
+async function esperarPix(page: Page): Promise<() => Promise<unknown>> {
   await pararRelogio(page);
   await abrir(page);
   await page.evaluate(() => {
-    const estado = { pedidos: 0, responder: () => {}, acabou: 0 };
+    const estado = { pedidos: 0, falhar: () => {}, responder: () => {} };
     const doacao = { id: 'd', centavos: 500, txid: 'QB', estado: 'pendente' as const };
     const pedir = () => {
       estado.pedidos++;
-      return new Promise((_, falhar) => {
-        estado.responder = () => falhar(new Error('sem rede'));
+      return new Promise((pronto, falhar) => {
+        estado.falhar = () => falhar(new Error('sem rede'));
+        estado.responder = () => pronto({ doacao });
       });
     };
     const pix = window.doacoes.criarPix(
       pedir as never,
       { doacao, pix: { copiaECola: 'x', qr: null, automatico: true } },
-      { aoAcabar: () => estado.acabou++ },
+      { aoAcabar: () => {} },
     );
     document.body.append(pix.elemento);
     Object.assign(window, { estado });
   });
-  const pedidos = () => page.evaluate('estado.pedidos');
+  return () => page.evaluate('estado.pedidos');
+}
+
+test('a espera pelo pagamento pergunta uma vez de cada, e acaba com o diálogo', async ({ page }) => {
+  const pedidos = await esperarPix(page);
   await page.clock.runFor(4900);
   expect(await pedidos()).toBe(0);
   await page.clock.runFor(60_000);
   expect(await pedidos()).toBe(1);
   // Uma falha não é o fim, e a seguinte conta a partir dela.
-  await page.evaluate('estado.responder()');
+  await page.evaluate('estado.falhar()');
   await page.clock.runFor(4900);
   expect(await pedidos()).toBe(1);
   await page.clock.runFor(200);
   expect(await pedidos()).toBe(2);
-  await page.evaluate(`estado.responder(); document.querySelector('.doacao-pix').remove()`);
+  await page.evaluate(`estado.falhar(); document.querySelector('.doacao-pix').remove()`);
+  await page.clock.runFor(60_000);
+  expect(await pedidos()).toBe(2);
+});
+
+test('um telefone que dormiu até depois do prazo ainda fica sabendo do pagamento', async ({ page }) => {
+  const pedidos = await esperarPix(page);
+  await page.clock.fastForward('40:00');
+  expect(await pedidos()).toBe(1);
+  // Ao acordar, a rede ainda não voltou.
+  await page.evaluate('estado.falhar()');
+  await page.clock.runFor(5100);
+  expect(await pedidos()).toBe(2);
+  await page.evaluate('estado.responder()');
   await page.clock.runFor(60_000);
   expect(await pedidos()).toBe(2);
 });

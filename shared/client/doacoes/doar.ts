@@ -91,6 +91,9 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, campo), gerar),
   );
 
+  const criarPlacar = () => placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`));
+  let top = criarPlacar();
+
   const valorDeAgora = () => campo.value.trim() || String(escolhido);
   function escolher(valor: number): void {
     escolhido = valor;
@@ -119,7 +122,15 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
       if (!(escrito >= MINIMO * 100 && escrito <= MAXIMO * 100)) campo.ariaInvalid = 'true';
       return;
     }
-    const pix = criarPix(pedir, pedida, { aoAcabar: minhas.carregar });
+    const pix = criarPix(pedir, pedida, {
+      aoAcabar() {
+        minhas.carregar();
+        // Quem acabou de doar já está nele.
+        const novo = criarPlacar();
+        top.replaceWith(novo);
+        top = novo;
+      },
+    });
     pago = { id: pedida.doacao.id, vencer: pix.vencer };
     intro.remove();
     lugarDaJornada.remove();
@@ -174,7 +185,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   const partes = [
     ...[intro, lugarDaJornada, passo, preferencias(nucleo, escolherFundo)],
     ...[el('h4', {}, 'Suas doações'), minhas.lugar],
-    ...[el('h4', {}, '🏆 Top doadores'), placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`))],
+    ...[el('h4', {}, '🏆 Top doadores'), top],
   ];
   corpo.append(...partes.filter((parte) => parte !== null));
   marcar();

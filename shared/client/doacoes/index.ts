@@ -2,6 +2,7 @@ import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abridor, comFolha } from '../recompensas/tela.ts';
+import { criarFila } from '../ui/index.ts';
 
 const CORACAO = svgIcone(
   '<path d="M12 19.5S4.5 15 4.5 9.6A3.9 3.9 0 0 1 12 7.8a3.9 3.9 0 0 1 7.5 1.8C19.5 15 12 19.5 12 19.5z"/>',
@@ -15,7 +16,7 @@ export interface Caminhos {
 
 /** O botão 💜, e o agradecimento a quem doou. */
 export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
-  const { casca, ligacao, pagina } = nucleo;
+  const { casca, ligacao, pagina, pedir } = nucleo;
   const abrir = abridor(
     nucleo,
     () => import('./doar.ts'),
@@ -38,11 +39,27 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
     ),
   );
 
-  ligacao.ouvir('doacao:confirmada', async (confirmada) => {
-    pagina.mudar({ eu: confirmada.usuario });
-    const tela = await comFolha(import('./obrigado.ts')).catch(() => null);
-    tela?.agradecer(confirmada, caminhos);
+  let totalAgradecido = 0;
+  const obrigados = criarFila(async (_: 'obrigado') => {
+    // Lida só agora: enquanto esta esperava a vez, outra pode ter chegado.
+    const doacao = pagina.estado.eu?.porAgradecer;
+    if (!doacao || doacao.resumo.centavos <= totalAgradecido) return null;
+    const { agradecer } = await comFolha(import('./obrigado.ts'));
+    totalAgradecido = doacao.resumo.centavos;
+    pedir('POST', '/doacoes/agradecidas').catch(() => {});
+    return agradecer(doacao, caminhos);
   });
+  const agradecer = async () => {
+    if (pagina.estado.eu?.porAgradecer) await obrigados.por('obrigado');
+  };
+  ligacao.ouvir('doacao:confirmada', ({ usuario }) => pagina.mudar({ eu: usuario }));
 
-  return { abrir };
+  return {
+    abrir,
+    /** Também a quem estava fora: quem paga pelo telefone sai daqui para o banco, e o fundador confere horas depois. */
+    async agradecer(): Promise<void> {
+      await agradecer();
+      pagina.observar(['eu'], agradecer);
+    },
+  };
 }

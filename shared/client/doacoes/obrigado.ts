@@ -1,8 +1,8 @@
 import { infoNivel, reais } from '../../regras/doadores.ts';
 import { numero } from '../../regras/niveis.ts';
 import { el } from '../dom.ts';
-import type { Anuncios } from '../protocolo/tempo-real.ts';
-import { type AcaoDoModal, modal } from '../ui/index.ts';
+import type { DoacaoConfirmada } from '../protocolo/registros.ts';
+import type { AcaoDoModal, OpcoesDoModal } from '../ui/index.ts';
 import type { Caminhos } from './index.ts';
 import { jornada } from './jornada.ts';
 
@@ -10,9 +10,9 @@ const ESCONDER = 'Dá para esconder a tag quando quiser, no 💜 da barra de sal
 
 /** A doação chegou. É o único lugar em que o dinheiro comemora. */
 export function agradecer(
-  { centavos, nivelAntes, nivel, pontos, resumo }: Anuncios['doacao:confirmada'],
+  { centavos, nivelAntes, nivel, pontos, resumo }: DoacaoConfirmada,
   { abrirFundos, abrirLoja }: Caminhos,
-): void {
+): OpcoesDoModal {
   const novo = nivel > nivelAntes ? infoNivel(nivel) : undefined;
   const fundo = nivelAntes === 0 ? 'O fundo "Doador oficial" também está liberado. ' : '';
   const texto = novo
@@ -31,7 +31,7 @@ export function agradecer(
           },
         ]
       : [];
-  modal({
+  return {
     titulo: novo ? `Você agora é ${novo.nome}!` : '💜 Doação confirmada!',
     sub: `Recebemos seus ${reais(centavos)}. Muito obrigado por apoiar o Quorbel!`,
     largo: true,
@@ -53,5 +53,5 @@ export function agradecer(
       ...levar('Escolher meu fundo', abrirFundos),
       ...levar('🪙 Ver as Recompensas', abrirLoja, 'btn-primario'),
     ],
-  });
+  };
 }

@@ -1,4 +1,4 @@
-import { dataHora, reais } from '../../regras/doadores.ts';
+import { DOACOES_POR_VEZ, dataHora, reais } from '../../regras/doadores.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -100,10 +100,17 @@ export function abrirPainelDeDoacoes({ pedir, tentar, aviso }: Nucleo): void {
     const minha = ++vez;
     dizer('Carregando…');
     try {
-      const { doacoes } = await pedir('GET', `/admin/doacoes?estado=${estado}`);
+      let { doacoes } = await pedir('GET', `/admin/doacoes?estado=${estado}`);
       if (minha !== vez) return;
       if (doacoes.length === 0) dizer('Nada aqui.');
       else lista.replaceChildren(...doacoes.map(linha));
+      // As que ninguém pagou ficam na frente: a que acaba de cair no extrato pode ser a última de todas.
+      while (estado === 'pendente' && doacoes.length === DOACOES_POR_VEZ) {
+        const depois = encodeURIComponent(doacoes.at(-1)?.id ?? '');
+        ({ doacoes } = await pedir('GET', `/admin/doacoes?estado=${estado}&depois=${depois}`));
+        if (minha !== vez || !lista.isConnected) return;
+        lista.append(...doacoes.map(linha));
+      }
     } catch (erro) {
       if (minha === vez) dizer(textoDaFalha(erro));
     }

@@ -61,14 +61,15 @@ export function criarPix(pedir: Nucleo['pedir'], { doacao, pix }: Pedida, { aoAc
 
   const fim = Date.now() + DESISTIR_MS;
   async function conferir(): Promise<void> {
-    if (acabou || !estado.isConnected || Date.now() > fim) return;
+    if (acabou || !estado.isConnected) return;
     const resposta = await pedir('GET', `/doacoes/${encodeURIComponent(doacao.id)}`).catch(() => null);
     const situacao = resposta?.doacao.estado;
     if (situacao === 'confirmada') {
       acabar('doacao-ok', '💜 Pagamento confirmado! Muito obrigado por apoiar o Quorbel.');
     } else if (situacao === 'cancelada') vencer();
     else {
-      setTimeout(conferir, ENTRE_CONSULTAS_MS);
+      // Um telefone que dormiu até depois do prazo ainda pergunta uma vez, quando voltar a ter rede.
+      if (!situacao || Date.now() <= fim) setTimeout(conferir, ENTRE_CONSULTAS_MS);
       return;
     }
     aoAcabar();

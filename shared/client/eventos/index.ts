@@ -4,10 +4,14 @@ import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../protocolo/registros.ts';
 import { abridor, comFolha } from '../recompensas/tela.ts';
-import { criarFila } from '../ui/index.ts';
+import { criarFila, esperarSossego } from '../ui/index.ts';
 import { colorir } from './cores.ts';
-import { criarEspera } from './espera.ts';
+import { criarEspera, MAX_ESPERA } from './espera.ts';
 import { quando } from './textos.ts';
+
+/** Todas as páginas abertas sabem a mesma hora: perguntando juntas, calariam o servidor para todo mundo. */
+const ESPALHAR_MS = 2000;
+const DEPOIS_DE_FALHAR_MS = 60_000;
 
 const chaveVisto = ({ id }: Evento) => `quorbel.evento.visto.${id}`;
 
@@ -37,18 +41,21 @@ export function ligarEventos(nucleo: Nucleo) {
 
   const esperaAte = criarEspera();
   let relogio: ReturnType<typeof setTimeout> | undefined;
+  function perguntarEm(ms: number): void {
+    clearTimeout(relogio);
+    relogio = setTimeout(recarregar, Math.min(MAX_ESPERA, ms + Math.random() * ESPALHAR_MS));
+  }
   function aplicar(novo: ProgressoDoEvento | null): void {
     mudar({ evento: novo ?? { evento: null, progresso: null, proximo: null, premiosNovos: [] } });
     pintar();
     clearTimeout(relogio);
     const alvo = novo?.evento?.fim ?? novo?.proximo?.inicio;
-    if (alvo !== undefined) relogio = setTimeout(recarregar, esperaAte(alvo, Date.now()));
+    if (alvo !== undefined) perguntarEm(esperaAte(alvo, Date.now()));
   }
-  /** Uma falha não muda nada: a próxima conexão pergunta de novo. */
   async function recarregar(): Promise<void> {
     const antes = estado.eu;
     const resposta = await pedir('GET', '/eventos/atual').catch(() => null);
-    if (!resposta) return;
+    if (!resposta) return perguntarEm(DEPOIS_DE_FALHAR_MS);
     // A conta mudou com a resposta a caminho, que pode ser de antes.
     if (estado.eu !== antes) return recarregar();
     const { usuario, ...novo } = resposta;
@@ -87,8 +94,12 @@ export function ligarEventos(nucleo: Nucleo) {
 
   let iniciado = false;
   // Durante uma queda não se ouve nada.
-  ligacao.aoConectar(() => iniciado && recarregar());
-  ligacao.ouvir('evento:mudou', recarregar);
+  ligacao.aoConectar(async () => {
+    if (!iniciado) return;
+    await recarregar();
+    premios.porGuardados(estado.evento.premiosNovos);
+  });
+  ligacao.ouvir('evento:mudou', () => perguntarEm(0));
   ligacao.ouvir('evento:progresso', ({ eventoId, segundos, concluido }) => {
     if (estado.evento.evento?.id !== eventoId) return;
     mudar({ evento: { ...estado.evento, progresso: { segundos, concluido } } });
@@ -105,7 +116,10 @@ export function ligarEventos(nucleo: Nucleo) {
       iniciado = true;
       aplicar(estado.eu?.evento ?? null);
       const evento = rolando();
-      if (evento && lerTextoLocal(chaveVisto(evento)) === null) await mostrar();
+      if (evento && lerTextoLocal(chaveVisto(evento)) === null) {
+        await esperarSossego();
+        await mostrar();
+      }
       await premios.porGuardados(estado.evento.premiosNovos);
     },
   };

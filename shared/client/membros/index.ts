@@ -1,9 +1,11 @@
 import { tem } from '../../regras/permissoes.ts';
+import type { CascaDaSala } from '../cache-salas.ts';
 import { el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
+import type { Cargo } from '../protocolo/registros.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { criarListaDeMembros } from './lista.ts';
 import { ligarSetas } from './setas.ts';
@@ -48,16 +50,25 @@ export function ligarMembros(
     mantendoFoco(lista, () => desenharLista({ membros, cargos, statusDe: pagina.statusDe, atividades, ouvindo }));
   });
 
+  let perguntas = 0;
   /** Um cargo novo muda o que a pessoa pode fazer aqui. */
   async function atualizarEu(): Promise<void> {
     const salaId = salaAtual();
     if (!salaId || pagina.modo() !== 'sala') return;
+    const esta = ++perguntas;
     const eu = await api.euNaSala(salaId).catch(() => null);
-    if (!eu || !estado.detalhe || salaId !== salaAtual()) return;
+    if (!eu || !estado.detalhe || salaId !== salaAtual() || esta !== perguntas) return;
     mudar({ detalhe: { ...estado.detalhe, eu, podeFixar: tem(eu.permissoes, 'gerenciar_mensagens') } });
   }
 
+  // Numa sala cheia, o que muda para um não faz cada um perguntar o que pode.
   const direitosDe = (membro?: MembroDaSala) => JSON.stringify([membro?.papel, membro?.nivel, membro?.cargos]);
+  /** A altura só importa a quem pode alguma coisa. */
+  function peloCargo({ membros, eu }: CascaDaSala, cargos: readonly Cargo[]): string {
+    const meus = membros.find(({ id }) => id === pagina.euId())?.cargos ?? [];
+    const deles = cargos.filter(({ id }) => meus.includes(id));
+    return JSON.stringify(deles.map(({ permissoes, posicao }) => [permissoes, eu.permissoes && posicao]));
+  }
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     const { detalhe } = estado;
     const eu = membros.find(({ id }) => id === pagina.euId());
@@ -68,12 +79,12 @@ export function ligarMembros(
     });
     const antes = detalhe.membros.find(({ id }) => id === eu.id);
     mudar({ detalhe: { ...detalhe, membros: comPresenca, papel: eu.papel } });
-    // Numa sala cheia, o apelido de um não faz cada um perguntar o que pode.
     if (direitosDe(eu) !== direitosDe(antes)) atualizarEu();
   });
   ligacao.ouvir('sala:cargos', ({ salaId, cargos }) => {
-    if (salaId !== salaAtual() || !estado.detalhe) return;
-    mudar({ detalhe: { ...estado.detalhe, cargos } });
-    atualizarEu();
+    const { detalhe } = estado;
+    if (salaId !== salaAtual() || !detalhe) return;
+    mudar({ detalhe: { ...detalhe, cargos } });
+    if (peloCargo(detalhe, cargos) !== peloCargo(detalhe, detalhe.cargos)) atualizarEu();
   });
 }

@@ -7,6 +7,8 @@ import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from '../protocol
 import { selos } from '../selos.ts';
 
 export interface GrupoDeMembros<Pessoa> {
+  /** O id do cargo: dois podem ter o mesmo nome, e um pode se chamar "Online". */
+  id: string;
   titulo: string;
   cor: string | null;
   membros: Pessoa[];
@@ -20,12 +22,17 @@ export function agruparMembros<Pessoa extends Pick<Membro, 'id' | 'usuario' | 'p
   cargos: readonly Pick<Cargo, 'id' | 'nome' | 'cor' | 'separar' | 'posicao'>[],
   estaOnline: (id: string) => boolean,
 ): GrupoDeMembros<Pessoa>[] {
-  const novo = (titulo: string, cor: string | null = null): GrupoDeMembros<Pessoa> => ({ titulo, cor, membros: [] });
-  const [lider, online, offline] = [novo('Líder'), novo('Online'), novo('Offline')];
+  const novo = (id: string, titulo: string, cor: string | null = null): GrupoDeMembros<Pessoa> => ({
+    id,
+    titulo,
+    cor,
+    membros: [],
+  });
+  const [lider, online, offline] = [novo('lider', 'Líder'), novo('online', 'Online'), novo('offline', 'Offline')];
   const separados = cargos
     .filter(({ separar }) => separar)
     .sort((um, outro) => outro.posicao - um.posicao)
-    .map(({ id, nome, cor }) => ({ id, grupo: novo(nome, cor) }));
+    .map(({ id, nome, cor }) => ({ id, grupo: novo(id, nome, cor) }));
 
   const lugarDe = (membro: Pessoa) => {
     if (membro.papel === 'dono') return lider;
@@ -183,14 +190,14 @@ export function criarListaDeMembros(lista: HTMLElement, avatar: Avatar, abrirPer
       ordenados = { de: membros, membros: membros.toSorted((um, outro) => porNome(um.usuario, outro.usuario)) };
     }
     const elementos = agruparMembros(ordenados.membros, cargos, (id) => statusDe(id) !== 'offline').flatMap(
-      ({ titulo, membros: doGrupo }) => {
+      ({ id: grupo, titulo, membros: doGrupo }) => {
         const linhas = doGrupo.map((membro) => {
           const { id } = membro;
           return { membro, status: statusDe(id), jogo: atividades[id], musica: ouvindo[id] };
         });
         const partes: HTMLElement[] = [el('h3', { class: 'grupo' }, `${titulo} — ${doGrupo.length}`)];
         for (let n = 0; n < linhas.length; n += PESSOAS_POR_BLOCO) {
-          partes.push(blocoDe(`${titulo} ${n}`, linhas.slice(n, n + PESSOAS_POR_BLOCO)));
+          partes.push(blocoDe(`${grupo} ${n}`, linhas.slice(n, n + PESSOAS_POR_BLOCO)));
         }
         return partes;
       },

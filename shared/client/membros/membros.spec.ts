@@ -11,13 +11,13 @@ test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
        pessoa('a', 'Ana', { papel: 'dono', cor_cargo: 'rgb(240, 138, 166)' }),
        pessoa('b', '<b>Bia</b>', { parceiro: true }),
        pessoa('c', 'Caio'),
-       pessoa('d', 'Duda'),
+       pessoa('d', 'Duda', { cargos: ['x'] }),
      ];
      const lista = el('div');
      document.body.append(lista);
      const desenhar = criarListaDeMembros(lista, (_pessoa, classe) => el('span', { class: classe }));
-     window.desenhar = (status) => desenhar({
-       membros, cargos: [], statusDe: (id) => status[id] ?? 'offline',
+     window.desenhar = (status, cargos = []) => desenhar({
+       membros, cargos, statusDe: (id) => status[id] ?? 'offline',
        atividades: { b: 'Xadrez', d: 'Damas' },
        ouvindo: { b: { titulo: 'Aquarela', artista: 'Toquinho' }, c: { titulo: 'Aquarela', artista: 'Toquinho' } },
      });
@@ -36,6 +36,11 @@ test('a coluna de membros diz quem está e o que faz', async ({ page }) => {
   await page.evaluate("window.desenhar({ a: 'online', b: 'online' })");
   await expect(page.locator('[data-mesma]')).toHaveText('Duda');
   await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Online — 1', 'Offline — 2']);
+
+  // Um cargo pode ter o nome de um grupo que já existe.
+  await page.evaluate("window.desenhar({ d: 'online' }, [{ id: 'x', nome: 'Líder', separar: 1, posicao: 1 }])");
+  await expect(page.getByRole('heading')).toHaveText(['Líder — 1', 'Líder — 1', 'Offline — 2']);
+  await expect(linhas).toHaveText([/^Ana/, /^Duda/, /Bia/, 'Caio']);
 });
 
 test('numa sala cheia só se desenha quem está à vista, e rolar não muda nada de lugar', async ({ page }) => {

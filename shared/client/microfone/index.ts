@@ -35,11 +35,12 @@ function abrirContexto(): AudioContext {
  * Abre o microfone já tratado: sem os graves, sem ruído, no volume escolhido e calado no silêncio. A trilha que sai
  * é a mesma até o fim; trocar de aparelho ou de ajuste só religa o começo do caminho.
  */
-export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoFaltar }: OpcoesDoMicrofone = {}) {
+export async function criarMicrofone({ ajustes: pedidos, aoNivel, aoFaltar }: OpcoesDoMicrofone = {}) {
   const aparelhos = navigator.mediaDevices;
   if (!aparelhos) throw new Error('Este navegador não dá acesso ao microfone.');
   let ajustes = normalizar(pedidos);
   let parado = false;
+  let calado = false;
   let falta = false;
   let captura: MediaStream | null = null;
   let fonte: MediaStreamAudioSourceNode | null = null;
@@ -59,7 +60,7 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
   async function montar(): Promise<void> {
     try {
       processador = await montarProcessador(contexto, ajustes, {
-        aoNivel: (nivel) => aoNivel(nivel),
+        aoNivel,
         // Com o filtro da IA ligado, o do navegador precisa sair.
         aoAtrasar: () => recapturar().catch(() => {}),
       });
@@ -93,7 +94,7 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
     const fonteAnterior = fonte;
     captura = nova;
     fonte = new MediaStreamAudioSourceNode(contexto, { mediaStream: nova });
-    fonte.connect(semGraves);
+    if (!calado) fonte.connect(semGraves);
     fonteAnterior?.disconnect();
     for (const uma of anterior?.getTracks() ?? []) uma.stop();
     // Parar a trilha não dispara isto; desligar o aparelho, sim.
@@ -152,6 +153,14 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel = () => {}, aoF
       processador?.definir(ajustes);
       if (volume) volume.gain.value = ajustes.volumeEntrada;
       if (!iguais(pedidoDe(ajustes), antes)) await recapturar();
+    },
+    /** Calado, o som nem chega ao filtro de ruído, que é o que mais trabalha aqui. */
+    calar(novo: boolean): void {
+      for (const trilha of saida.stream.getTracks()) trilha.enabled = !novo;
+      if (novo === calado) return;
+      calado = novo;
+      if (calado) fonte?.disconnect();
+      else fonte?.connect(semGraves);
     },
     parar,
   };

@@ -6,8 +6,9 @@ import microfone from './audio/processador.ts?solto';
 /** O primeiro som não espera mais do que isto pelo filtro. */
 const PRONTO_MAX_MS = 4000;
 
-const mensagem = (ajustes: AjustesDoMicrofone): ParaOProcessador => ({
+const mensagem = (ajustes: AjustesDoMicrofone, relatar: boolean): ParaOProcessador => ({
   tipo: 'ajustes',
+  relatar,
   ganho: ajustes.volumeEntrada,
   auto: ajustes.sensAuto,
   limiarDb: ajustes.sensDb,
@@ -15,7 +16,7 @@ const mensagem = (ajustes: AjustesDoMicrofone): ParaOProcessador => ({
 });
 
 interface Ouvintes {
-  aoNivel: (nivel: Nivel) => void;
+  aoNivel: ((nivel: Nivel) => void) | undefined;
   /** O filtro ficou pronto quando já não se esperava por ele. */
   aoAtrasar: () => void;
 }
@@ -26,6 +27,7 @@ export async function montarProcessador(
   ajustes: AjustesDoMicrofone,
   { aoNivel, aoAtrasar }: Ouvintes,
 ) {
+  const relatar = aoNivel !== undefined;
   if (!contexto.audioWorklet) throw new Error('AudioWorklet indisponível');
   // Em qualquer ordem: o processador só procura o filtro quando nasce.
   await Promise.all(
@@ -37,7 +39,7 @@ export async function montarProcessador(
     outputChannelCount: [1],
     channelCount: 1,
     channelCountMode: 'explicit',
-    processorOptions: mensagem(ajustes),
+    processorOptions: mensagem(ajustes, relatar),
   });
   let erro: string | null = 'o processador não respondeu';
   let passouDoPrazo = false;
@@ -49,7 +51,7 @@ export async function montarProcessador(
     no.onprocessorerror = () => falhar(new Error('o processador de áudio falhou'));
     no.port.onmessage = ({ data }: MessageEvent<DoProcessador>) => {
       if (data.tipo === 'nivel') {
-        aoNivel(data);
+        aoNivel?.(data);
         return;
       }
       clearTimeout(prazo);
@@ -63,7 +65,7 @@ export async function montarProcessador(
     no,
     /** Por que não há filtro de ruído; nada quando há. */
     erroIa: () => erro,
-    definir: (novos: AjustesDoMicrofone) => no.port.postMessage(mensagem(novos)),
+    definir: (novos: AjustesDoMicrofone) => no.port.postMessage(mensagem(novos, relatar)),
     fechar(): void {
       no.port.postMessage({ tipo: 'encerrar' } satisfies ParaOProcessador);
       no.port.onmessage = null;

@@ -20,7 +20,7 @@ export async function abrirRankingDaSala({ pedir, tentar, avatar, pagina }: Nucl
     const medalha = MEDALHAS[lugar];
     return el(
       'div',
-      { class: `pessoa ranking-linha${medalha ? ' podio' : ''}${souEu ? ' eu' : ''}`, role: 'listitem' },
+      { class: `pessoa ranking-linha${medalha ? ' podio' : ''}${souEu ? ' sou-eu' : ''}`, role: 'listitem' },
       el('span', {}, medalha ?? `#${lugar + 1}`),
       avatar(pessoa, 'avatar ranking-avatar'),
       el(

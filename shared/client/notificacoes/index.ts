@@ -4,7 +4,7 @@ import { sons } from '../sons.ts';
 import type { Trilha } from '../trilha/index.ts';
 import { type AlvoDaNotificacao, criarNotificacoes } from './mensagens.ts';
 import { criarPreferencias } from './preferencias.ts';
-import { criarPush } from './push.ts';
+import { type Caminhos, criarPush } from './push.ts';
 
 /** O que uma mensagem nova de qualquer conversa faz nesta página, e neste navegador sem ela. */
 export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }) {
@@ -30,7 +30,9 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     recados: casca.recados,
   });
   ligacao.ouvir('notif:mensagem', notificacoes.aoMensagem);
-  push.aoAbrir((salaId) => abrir({ salaId, canalId: null }));
+  const abrirConversa = (salaId: string) => abrir({ salaId, canalId: null });
+  const caminhos: Caminhos = { sala: abrirConversa, dm: abrirConversa };
+  push.aoAbrir(caminhos);
   // O navegador cala todo som até o primeiro gesto da pessoa.
   for (const gesto of ['pointerdown', 'keydown'] as const) {
     document.addEventListener(gesto, sons.destravar, { once: true });
@@ -44,6 +46,10 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
       notificacoes.oferecerDepois();
     },
     mostrar: notificacoes.mostrar,
+    /** Uma notificação que leva a este nome do endereço abre isto, sem carregar a página de novo. */
+    aoAbrir(nome: string, fazer: () => void): void {
+      caminhos[nome] = fazer;
+    },
     /** Antes de a sessão acabar: depois, o servidor não saberia mais de quem é este navegador. */
     sair: push.sair,
     async abrirAjustes(): Promise<void> {

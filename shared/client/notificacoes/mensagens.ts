@@ -30,6 +30,25 @@ export interface OpcoesDasNotificacoes {
   recados: HTMLElement;
 }
 
+/** Quanto as outras páginas deste navegador esperam pela que está na frente. */
+const ESPERA_MS = 150;
+const TOMADA_MS = 5000;
+
+/**
+ * Se é desta página avisar da mensagem. De várias abertas no mesmo navegador só uma avisa, e nenhuma quando a pessoa já
+ * lê a conversa em uma delas. Fora de um endereço seguro não há como combinar, e cada uma avisa por si.
+ */
+function tomar(mensagemId: number): Promise<boolean> {
+  if (!navigator.locks) return Promise.resolve(true);
+  return new Promise((responder) => {
+    const guardar = (tomada: Lock | null) => {
+      responder(tomada !== null);
+      return tomada && new Promise((soltar) => setTimeout(soltar, TOMADA_MS));
+    };
+    navigator.locks.request(`quorbel.aviso.${mensagemId}`, { ifAvailable: true }, guardar).catch(() => responder(true));
+  });
+}
+
 const naFrente = () => document.visibilityState === 'visible' && document.hasFocus();
 const permissao = (): NotificationPermission => ('Notification' in window ? Notification.permission : 'denied');
 
@@ -51,7 +70,11 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
         notificacao.close();
       };
     } catch {
-      // Alguns navegadores de celular só notificam com a página fechada.
+      // No celular só o trabalhador notifica; ele também traz a pessoa de volta a esta página.
+      const url = alvo && `app?sala=${encodeURIComponent(alvo.salaId)}`;
+      navigator.serviceWorker?.ready
+        .then((registro) => registro.showNotification(titulo, { ...comoMostrar, data: { url } }))
+        .catch(() => {});
     }
   }
 
@@ -62,12 +85,14 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
     return resposta;
   }
 
-  function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): void {
+  async function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): Promise<void> {
     if (mensagem.usuario_id === euId() || silenciada(salaId)) return;
     const canalId = canal?.id ?? null;
     const naTela = vendo(salaId, canalId);
-    if (naTela && naFrente()) return;
+    if (naTela && naFrente()) return void tomar(mensagem.id);
     if (!naTela) aoNaoLida(salaId, canalId);
+    if (!naFrente()) await new Promise((passar) => setTimeout(passar, ESPERA_MS));
+    if (!(await tomar(mensagem.id))) return;
 
     const agora = Date.now();
     const repetida = agora - (ultimaPorSala.get(salaId) ?? 0) < INTERVALO_MS;

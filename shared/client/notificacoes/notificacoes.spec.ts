@@ -25,12 +25,14 @@ const abrir = (page: Page, permissao: NotificationPermission) =>
      });
      notificacoes.oferecerDepois();
      window.ouvir = () => ouvidos.splice(0);
-     window.chegar = (frente, salaId, canal, texto = 'oi', autor = 'bia') => {
+     let id = 0;
+     window.chegar = async (frente, salaId, canal, texto = 'oi', autor = 'bia') => {
        naFrente = frente;
-       notificacoes.aoMensagem({ salaId, sala: { nome: 'Sala', tipo: canal ? 'sala' : 'dm', icone: null },
-         canal: canal && { id: canal, nome: 'geral' }, mensagem: { id: 1, usuario_id: autor, usuario: 'Bia', texto } });
+       await notificacoes.aoMensagem({ salaId, sala: { nome: 'Sala', tipo: canal ? 'sala' : 'dm', icone: null },
+         canal: canal && { id: canal, nome: 'geral' }, mensagem: { id: ++id, usuario_id: autor, usuario: 'Bia', texto } });
        return ouvir();
      };`,
+    { seguro: true },
   );
 
 test('cada mensagem nova soa, conta ou notifica conforme o que a pessoa está vendo', async ({ page }) => {
@@ -48,6 +50,23 @@ test('cada mensagem nova soa, conta ou notifica conforme o que a pessoa está ve
   for (const [chegada, esperado] of casos) {
     expect(await page.evaluate(`window.chegar(${chegada})`), chegada).toEqual(esperado);
   }
+});
+
+test('de duas páginas abertas só uma avisa, e nenhuma quando uma delas mostra a conversa', async ({
+  page,
+  context,
+}) => {
+  const outra = await context.newPage();
+  for (const uma of [page, outra]) await abrir(uma, 'denied');
+  const chegar = async (...frentes: boolean[]) => {
+    const paginas = [page, outra];
+    const ouvidos = await Promise.all(
+      paginas.map((uma, n) => uma.evaluate<string[]>(`chegar(${frentes[n]}, 's', 'c')`)),
+    );
+    return ouvidos.flat();
+  };
+  expect(await chegar(false, false)).toEqual(['som']);
+  expect(await chegar(true, false)).toEqual([]);
 });
 
 test('uma conversa que não para soa uma vez só, até fazer silêncio', async ({ page }) => {

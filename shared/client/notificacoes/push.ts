@@ -1,5 +1,8 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
+/** O que se abre com cada nome do endereço. */
+export type Caminhos = Record<string, (valor: string) => void>;
+
 /** Um navegador sem serviço de entrega pode nunca responder. */
 const INSCREVER_MAX_MS = 10_000;
 /** Ninguém espera mais que isto para sair da conta. */
@@ -15,6 +18,13 @@ const tentarAte = (prazoMs: number, fazer: () => Promise<unknown>): Promise<bool
     new Promise<boolean>((desistir) => setTimeout(desistir, prazoMs, false)),
   ]);
 
+/** Como o servidor escreve a chave dele. */
+const emBase64 = (bytes: ArrayBuffer | null): string =>
+  btoa(String.fromCharCode(...new Uint8Array(bytes ?? new ArrayBuffer(0))))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replace(/=+$/, '');
+
 /** O que faz as mensagens chegarem a este navegador com todas as páginas fechadas. */
 export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'plataforma'>) {
   const { trabalhador } = plataforma;
@@ -24,12 +34,14 @@ export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'platafo
     if (!pode) throw new Error('sem push');
     await navigator.serviceWorker.register(trabalhador);
     const { pushManager } = await navigator.serviceWorker.ready;
-    const inscricao =
-      (await pushManager.getSubscription()) ??
-      (await pushManager.subscribe({
-        userVisibleOnly: true,
-        applicationServerKey: (await pedir('GET', '/push/chave')).chave,
-      }));
+    const { chave } = await pedir('GET', '/push/chave');
+    const antiga = await pushManager.getSubscription();
+    // Uma inscrição feita com as chaves de outro tempo não recebe mais nada.
+    const vale = antiga && emBase64(antiga.options.applicationServerKey) === chave;
+    if (antiga && !vale) await antiga.unsubscribe();
+    const inscricao = vale
+      ? antiga
+      : await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: chave });
     await pedir('POST', '/push/inscricao', { inscricao: inscricao.toJSON() });
   }
 
@@ -51,15 +63,15 @@ export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'platafo
       if (pode) await tentarAte(SAIR_MAX_MS, sair);
     },
     /** A pessoa clicou numa notificação e esta página está aberta: ir por aqui não derruba a chamada em curso. */
-    aoAbrir(abrir: (salaId: string) => void): void {
+    aoAbrir(caminhos: Caminhos): void {
       if (!pode) return;
       navigator.serviceWorker.addEventListener('message', ({ data, ports: [resposta] }) => {
-        const pergunta = new URL(data.abrir).searchParams;
-        const salaId = pergunta.get('sala') ?? pergunta.get('dm');
+        const pedido = [...new URL(data.abrir).searchParams].find(([nome]) => caminhos[nome]);
         // O que esta página não sabe abrir fica sem resposta, e o endereço é carregado.
-        if (!salaId) return;
+        if (!pedido) return;
         resposta?.postMessage(true);
-        abrir(salaId);
+        const [nome, valor] = pedido;
+        caminhos[nome]?.(valor);
       });
     },
   };

@@ -8,7 +8,7 @@ import { type Bloco, type Novidade, outrosBlocos, separarIcone } from './blocos.
 
 /** Mostra o bloco mais novo, e o caminho para os outros. */
 export async function abrirPainel(
-  { plataforma }: Pick<Nucleo, 'plataforma'>,
+  { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>,
   blocos: readonly Bloco[],
   aoFechar: () => void,
 ): Promise<void> {
@@ -19,9 +19,10 @@ export async function abrirPainel(
 
   function imagemDe(arquivo: string, titulo: string): HTMLElement {
     const endereco = `${plataforma.servidor}/novidades/${arquivo}`;
+    const verInteira = () => tentar(verMidia(endereco, 'image/jpeg', titulo, null));
     const ampliar = el(
       'button',
-      { type: 'button', title: 'Clique para ampliar', onclick: () => verMidia(endereco, 'image/jpeg', titulo, null) },
+      { type: 'button', title: 'Clique para ampliar', onclick: verInteira },
       el('img', { src: endereco, alt: titulo, loading: 'lazy', onerror: () => ampliar.remove() }),
     );
     return ampliar;

@@ -29,4 +29,28 @@ export const NOVIDADES: readonly Bloco[] = [
       },
     ],
   },
+  {
+    id: '2026-11-salas',
+    data: 'novembro de 2026',
+    titulo: 'Um lugar para a sua turma',
+    itens: [
+      {
+        titulo: '💬 Salas com canais',
+        texto: 'Cada assunto no seu canal, e a turma inteira chega por um link.',
+        imagem: 'salas.jpg',
+      },
+      {
+        titulo: '🎧 Voz sem marcar hora',
+        texto: 'Entre num canal de voz: quem abrir a sala vê que você está lá.',
+      },
+      {
+        titulo: '📺 Várias telas ao mesmo tempo',
+        texto: 'Cada um mostra a sua, e você escolhe a quais assistir.',
+      },
+      {
+        titulo: '🎨 Uma cor, a tela toda',
+        texto: 'Escolha um tema e veja na hora como fica, antes de salvar.',
+      },
+    ],
+  },
 ];

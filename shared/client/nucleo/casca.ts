@@ -134,6 +134,8 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     membros: colunas.membros,
     torradas,
     botaoDaGaveta,
+    /** Para quem, numa gaveta, pede o que já está atrás dela. */
+    fecharGaveta,
   };
 }
 

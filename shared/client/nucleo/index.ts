@@ -25,7 +25,7 @@ import { ligarSalas } from '../salas/index.ts';
 import { ligarSons } from '../sons-da-sala/index.ts';
 import { ligarTransmissao } from '../transmissao/index.ts';
 import { ligarTrilha } from '../trilha/index.ts';
-import { segurarCliqueDuplo } from '../ui/index.ts';
+import { segurarCliqueDuplo, vigiarEscrita } from '../ui/index.ts';
 import { ligarVoz } from '../voz/index.ts';
 import { trazerDeAntemao } from './de-antemao.ts';
 import { insistir } from './insistir.ts';
@@ -95,6 +95,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
   ligarDicas();
   segurarCliqueDuplo();
+  vigiarEscrita();
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
@@ -128,6 +129,7 @@ export function ligarPagina(plataforma: Plataforma): void {
     await vestidos;
     const naLoja = plataforma.pedidoInicial('loja');
     if (naLoja) await recompensas.abrir();
+    await doacoes.agradecer();
     await presentes.mostrar();
     if (!naLoja) await recompensas.mostrarNovidades();
     await eventos.iniciar();

@@ -17,3 +17,17 @@ export async function insistir<T>(pedir: () => Promise<T>, interessa = () => tru
   }
   return null;
 }
+
+const CALMA_MS = 1000;
+
+/** Para muitas mudanças seguidas: quando o servidor pede calma, espera a vez e continua. */
+export async function comCalma<T>(pedir: () => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await pedir();
+    } catch (falha) {
+      if (!(falha instanceof ErroApi && falha.status === 429)) throw falha;
+      await new Promise((pronto) => setTimeout(pronto, CALMA_MS));
+    }
+  }
+}

@@ -24,6 +24,17 @@ export type Perguntar = <Nome extends keyof Respostas>(
 
 export type Situacao = 'online' | 'reconectando…' | 'offline';
 
+function quandoOlharem(fazer: () => void): void {
+  const olharam = new AbortController();
+  const olhar = () => {
+    if (document.hidden) return;
+    olharam.abort();
+    fazer();
+  };
+  document.addEventListener('visibilitychange', olhar, { signal: olharam.signal });
+  for (const sinal of ['focus', 'pointerdown']) window.addEventListener(sinal, olhar, { signal: olharam.signal });
+}
+
 /** A conexão em tempo real da página. Volta sozinha depois de uma queda. */
 export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   let anterior: string | undefined;
@@ -55,11 +66,13 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     mudar('online');
     chamar(ouvintes.conectar);
   });
-  socket.on('disconnect', () => {
+  socket.on('disconnect', (motivo) => {
     mudar('reconectando…');
     for (const desistir of esperando) desistir();
     esperando.clear();
     chamar(ouvintes.cair);
+    // De quem tem páginas demais o servidor larga a mais antiga, e voltar sozinha faria cair a seguinte.
+    if (motivo === 'io server disconnect') quandoOlharem(() => socket.connect());
   });
   socket.on('connect_error', ({ message }) => {
     mudar('offline');

@@ -21,6 +21,7 @@ interface Pedido {
   usuarioId: string;
   ancora: HTMLElement;
   vista?: Omit<PessoaDoCartao, 'id'>;
+  aoConversar?: () => void;
 }
 
 const AMIZADE = {
@@ -78,8 +79,9 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 }
 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
-export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId, ancora, vista }: Pedido): void {
-  const { pagina, popover, pedir, tentar, aviso, ligacao } = nucleo;
+export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedido): void {
+  const { usuarioId, ancora, vista, aoConversar } = pedido;
+  const { pagina, popover, pedir, tentar, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -94,6 +96,9 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     return el('button', { type: 'button', class: `btn ${classe}`, onclick: fechar }, icone(desenho), texto);
   };
 
+  async function conversar(): Promise<void> {
+    if (await opcoes.abrirDmCom(usuarioId)) aoConversar?.();
+  }
   async function pedirAmizade(): Promise<void> {
     const resposta = await tentar(pedir('POST', '/amigos/pedidos', { usuarioId }));
     if (!resposta) return;
@@ -109,7 +114,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     amizade.disabled = parado;
     const { chamar } = opcoes;
     return [
-      botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', () => opcoes.abrirDmCom(usuarioId)),
+      botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', conversar),
       relacao === 'amigo' &&
         chamar !== undefined &&
         botao('btn-fantasma', ICONES.telefone, 'Ligar', () => chamar(usuarioId)),
@@ -136,9 +141,9 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, { usuarioId,
     // Quem já foi fazer outra coisa continua nela.
     if (popover.aberto() !== cartao) return;
     popover.fechar();
-    opcoes.abrirDmCom(usuarioId);
+    conversar();
   };
-  const mensagem = souEu ? null : campoDeMensagem(pessoa, { ligacao, aoEnviar });
+  const mensagem = souEu ? null : campoDeMensagem(nucleo, pessoa, aoEnviar);
   const cartao = el(
     'section',
     { class: 'voz-popover perfil', role: 'dialog', 'aria-label': `Perfil de ${usuario}`, tabindex: -1 },

@@ -4,9 +4,15 @@ import type { PessoaDoCartao } from './pessoa.ts';
 
 /**
  * Abre o cartão de uma pessoa ao lado de quem a mostra. `vista` é o que se sabe dela ali: vale para quem não é da sala
- * aberta nem das listas da própria pessoa, como o autor de uma mensagem que já saiu da sala.
+ * aberta nem das listas da própria pessoa, como o autor de uma mensagem que já saiu da sala. `aoConversar` é de quem
+ * está por cima da página, e sai da frente da conversa com a pessoa.
  */
-export type AbrirPerfil = (usuarioId: string, ancora: HTMLElement, vista?: Omit<PessoaDoCartao, 'id'>) => void;
+export type AbrirPerfil = (
+  usuarioId: string,
+  ancora: HTMLElement,
+  vista?: Omit<PessoaDoCartao, 'id'>,
+  aoConversar?: () => void,
+) => void;
 
 export interface OpcoesDoPerfil {
   abrirDmCom: (usuarioId: string) => Promise<unknown>;
@@ -18,8 +24,8 @@ export interface OpcoesDoPerfil {
 }
 
 export function ligarPerfil(nucleo: Nucleo, opcoes: OpcoesDoPerfil): AbrirPerfil {
-  return async (usuarioId, ancora, vista) => {
+  return async (usuarioId, ancora, vista, aoConversar) => {
     const modulo = await nucleo.tentar(import('./cartao.ts'));
-    modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora, vista });
+    modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora, vista, aoConversar });
   };
 }

@@ -1,11 +1,13 @@
 import { el } from '../dom.ts';
-import type { Ligacao } from '../nucleo/ligacao.ts';
+import { insistir } from '../nucleo/insistir.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { PessoaDoCartao } from './pessoa.ts';
 
 /** Uma mensagem direta escrita ali mesmo. Uma recusa aparece embaixo dela, com o texto intacto. */
 export function campoDeMensagem(
+  { api, pedir, pagina, ligacao }: Nucleo,
   { id, usuario }: PessoaDoCartao,
-  { ligacao, aoEnviar }: { ligacao: Ligacao; aoEnviar: () => void },
+  aoEnviar: () => void,
 ): HTMLElement {
   const entrada = el('input', {
     maxlength: 2000,
@@ -14,14 +16,24 @@ export function campoDeMensagem(
     'aria-label': `Mensagem para ${usuario}`,
   });
   const recado = el('small', { class: 'perfil-recado', role: 'alert' });
+  /** A conexão caiu antes da resposta: só a conversa diz se a mensagem chegou. */
+  async function chegou(texto: string, depoisDe: number): Promise<boolean> {
+    const mensagens = await insistir(
+      async () => (await api.abrirSala((await pedir('POST', '/dms', { usuarioId: id })).dm.salaId)).mensagens,
+      () => entrada.isConnected,
+    ).catch(() => null);
+    const minha = mensagens?.findLast((m) => m.usuario_id === pagina.euId());
+    return minha?.texto === texto && minha.criado_em > depoisDe;
+  }
   async function enviar(evento: SubmitEvent): Promise<void> {
     evento.preventDefault();
     const texto = entrada.value.trim();
     if (!texto || entrada.disabled) return;
     recado.textContent = '';
     entrada.disabled = true;
+    const { ultimaEm = 0 } = pagina.estado.conversas?.find(({ outro }) => outro.id === id) ?? {};
     const resposta = await ligacao.perguntar('dm:enviar', { usuarioId: id, texto });
-    if (resposta.ok) return aoEnviar();
+    if (resposta.ok || ('caiu' in resposta && (await chegou(texto, ultimaEm)))) return aoEnviar();
     entrada.disabled = false;
     recado.textContent = resposta.erro || 'Não consegui enviar agora.';
     entrada.focus();

@@ -29,7 +29,11 @@ export function ligarPresentes(nucleo: Nucleo) {
       const tela = await tentar(comFolha(import('./dar.ts')));
       tela?.darPresente(nucleo, pessoa);
     },
-    /** Os que chegaram enquanto a pessoa estava fora. */
-    mostrar: () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos),
+    /** Os que chegaram enquanto a pessoa estava fora, e os que ainda chegarem durante uma queda. */
+    async mostrar(): Promise<void> {
+      const guardados = () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos);
+      await guardados();
+      pagina.observar(['eu'], guardados);
+    },
   };
 }

@@ -61,6 +61,8 @@ export interface ContaPropria {
   especiais: string[];
   presentesNovos: { fundo: string; de: string }[];
   lojaNovidades: string[];
+  /** A doação que chegou, enquanto não se agradeceu por ela. */
+  porAgradecer: DoacaoConfirmada | null;
   evento: ProgressoDoEvento | null;
   pontos: number;
 }
@@ -421,6 +423,15 @@ export interface ResumoDoDoador {
     /** Quem está logo acima. */
     paraPassar: { usuario: string; faltam: number } | null;
   };
+}
+
+/** Uma doação que chegou, ou várias de uma vez, e o que ela mudou. */
+export interface DoacaoConfirmada {
+  centavos: number;
+  nivelAntes: number;
+  nivel: number;
+  pontos: number;
+  resumo: ResumoDoDoador;
 }
 
 /** Um item da loja, ou o ajuste de um dragão de fábrica. As páginas o juntam ao catálogo com `registrarItensLoja`. */

@@ -5,6 +5,7 @@ import type {
   Cargo,
   Categoria,
   ContaPropria,
+  DoacaoConfirmada,
   Figurinha,
   GrupoDeReacao,
   ItemDaLoja,
@@ -17,7 +18,6 @@ import type {
   PessoaPublica,
   PremioDoEvento,
   ResumoDeNotificacao,
-  ResumoDoDoador,
   Som,
   StatusDePresenca,
   StatusEscolhido,
@@ -161,14 +161,7 @@ export interface Anuncios {
   /** Algum evento foi salvo ou apagado: cada página pergunta de novo pelo seu. */
   'evento:mudou': Record<string, never>;
 
-  'doacao:confirmada': {
-    centavos: number;
-    nivelAntes: number;
-    nivel: number;
-    pontos: number;
-    resumo: ResumoDoDoador;
-    usuario: ContaPropria;
-  };
+  'doacao:confirmada': DoacaoConfirmada & { usuario: ContaPropria };
   'loja:itens': { itens: ItemDaLoja[] };
   /** Um item chegou à vitrine pela primeira vez; vem depois do catálogo que o traz. */
   'loja:novidade': { id: string };

@@ -38,7 +38,7 @@ export function ligarRecompensas(
   const abrir = abridor(
     nucleo,
     () => import('./loja.ts'),
-    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar }),
+    ({ abrirLoja }) => abrirLoja(nucleo, { doar, gerenciar, recarregar: carregar }),
   );
   const gerenciar = abridor(
     nucleo,
@@ -85,6 +85,7 @@ export function ligarRecompensas(
     caiu = false;
   });
   ligacao.ouvir('loja:itens', ({ itens }) => aplicar(itens));
+  notificacoes.aoAbrir('loja', abrir);
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
     if (document.hasFocus()) return;
@@ -97,7 +98,11 @@ export function ligarRecompensas(
   return {
     abrir,
     carregar,
-    /** As bordas que chegaram enquanto a pessoa estava fora. */
-    mostrarNovidades: () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades),
+    /** As bordas que chegaram enquanto a pessoa estava fora, e as que ainda chegarem durante uma queda. */
+    async mostrarNovidades(): Promise<void> {
+      const guardadas = () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades);
+      await guardadas();
+      pagina.observar(['eu'], guardadas);
+    },
   };
 }

@@ -36,7 +36,10 @@ function criarExtrato({ pedir }: Nucleo): HTMLElement {
           : frase('Nenhum movimento ainda.'),
       (falha) => frase(textoDaFalha(falha)),
     );
-    if (minha === vez) linhas.replaceChildren(novas);
+    if (minha !== vez) return;
+    linhas.replaceChildren(novas);
+    // Fica no fim da loja: aberto fora da vista, pareceria que o clique não fez nada.
+    extrato.scrollIntoView({ block: 'nearest' });
   }
   const extrato = el(
     'details',
@@ -50,10 +53,14 @@ function criarExtrato({ pedir }: Nucleo): HTMLElement {
 interface Caminhos {
   doar: () => void;
   gerenciar: () => void;
+  /** Lê a vitrine de novo. */
+  recarregar: () => void;
 }
 
 /** A vitrine de bordas, cada uma já na foto da pessoa. */
-export function abrirLoja(nucleo: Nucleo, { doar, gerenciar }: Caminhos): void {
+export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Caminhos): void {
+  // Quem vem do anúncio de uma borda nova pode já estar nela.
+  if (document.querySelector('.modal-fundo .loja')) return;
   const { pagina, pedir, tentar, aviso } = nucleo;
   const saldo = el('b');
   const grade = el('div', { class: 'loja-grade' });
@@ -79,8 +86,9 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar }: Caminhos): void {
       cancelar: 'Agora não',
     });
     if (!sim) return;
-    const comprado = await mudarConta(botao, () => pedir('POST', '/loja/comprar', { item: id, usar: true }));
+    const comprado = await mudarConta(botao, () => pedir('POST', '/loja/comprar', { item: id, usar: true, preco }));
     if (comprado) aviso(`🐉 ${nome} é seu! Todo mundo já vê a sua borda nova.`);
+    else recarregar();
   }
   const usar = (botao: HTMLButtonElement, { id }: Fundo) =>
     mudarConta(botao, () => pedir('POST', '/perfil/fundo', { fundo: id }));

@@ -15,7 +15,8 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   const { estado, salaAtual } = pagina;
   const { adicionarSala } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
-      await carregarSalas();
+      // Sem a lista nova, a sala se abre do mesmo jeito.
+      await carregarSalas().catch(() => {});
       await conversa.abrirSala(id);
     },
   });
@@ -198,8 +199,8 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     carregarSalas().catch(() => {});
   });
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
-    if (salaId !== salaAtual() || saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
-    aviso('Você não faz mais parte dessa sala.', true);
+    if (saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
+    if (salaId === salaAtual()) aviso('Você não faz mais parte dessa sala.', true);
     conversa.esquecerSala(salaId);
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {

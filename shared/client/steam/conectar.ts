@@ -31,8 +31,10 @@ export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
         marca.disabled = true;
         const resposta = await tentar(pedir('POST', '/perfil/steam/tag', { tag }));
         marca.disabled = false;
-        if (resposta) atualizar(resposta.usuario);
+        // Só a marca mudou: o resto do diálogo fica, com o link que a pessoa já escreve.
+        if (resposta) pagina.mudar({ eu: resposta.usuario });
         else marca.checked = !tag;
+        if (document.activeElement === document.body) marca.focus();
       },
     });
     const desligar = el(

@@ -55,7 +55,6 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
       class: 'cabecalho-acao so-computador',
       id: 'btn-transmitir',
       'data-modos': 'dm',
-      hidden: !podeCompartilhar,
       onclick: soUmaVez(alternarTela),
     },
     icone(ICONES.tela),
@@ -81,8 +80,10 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
     }
     rotulo.textContent = noAr ? 'Parar' : 'Transmitir tela';
     naConversa.classList.toggle('perigo', noAr);
+    // Com um bloqueio não se transmite nem se liga.
+    naConversa.hidden = !podeCompartilhar || (!noAr && !pagina.podeEscrever());
     dizer(naConversa, noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela');
   }
   pintar();
-  pagina.observar(['minhaTransmissao', 'minhaCamera'], pintar);
+  pagina.observar(['minhaTransmissao', 'minhaCamera', 'detalhe'], pintar);
 }

@@ -82,7 +82,15 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       silenciar(salaId, !muda);
       aviso(muda ? `Sons de "${nome}" reativados.` : `"${nome}" silenciada.`);
     };
-    menu.abrir([[{ texto: muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala', aoClicar: alternar }]], evento);
+    // Arrastar pede um mouse; estas servem também ao teclado e ao dedo.
+    const lugar = estado.salas.findIndex(({ id }) => id === salaId);
+    const levarA = (destino: number) => () => mudar({ salas: mudarDeLugar(estado.salas, salaId, destino) });
+    const ordem = [
+      lugar > 0 && { texto: '⬆️ Mover para cima', aoClicar: levarA(lugar - 1) },
+      lugar < estado.salas.length - 1 && { texto: '⬇️ Mover para baixo', aoClicar: levarA(lugar + 1) },
+    ];
+    const silencio = { texto: muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala', aoClicar: alternar };
+    menu.abrir([[silencio], ordem], evento);
   }
 
   function aoPassar(salaId: string): void {
@@ -193,6 +201,11 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   ligacao.ouvir('sala:voz', ({ salaId, emVoz }) => {
     mudarSala(salaId, { emVoz });
     cartao.mudou(bolhas.get(salaId), salaId);
+  });
+  // De todas as salas: um canal excluído ou trancado deixaria para sempre um número que ninguém zera.
+  ligacao.ouvir('sala:canais', ({ salaId, canais }) => {
+    naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
+    contar();
   });
   ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
     if (naoLidas.lido(salaId, canalId)) contar();

@@ -24,6 +24,11 @@ export function criarNaoLidas({ canalNaTela }: { canalNaTela: (salaId: string) =
     },
     /** Diz se havia algo por ler. */
     lido: (salaId: string, canalId: string): boolean => salas.get(salaId)?.delete(canalId) ?? false,
+    /** O que a pessoa já não pode abrir não está por ler. */
+    manter(salaId: string, canais: ReadonlySet<string>): void {
+      const contados = salas.get(salaId);
+      for (const canalId of contados?.keys() ?? []) if (!canais.has(canalId)) contados?.delete(canalId);
+    },
     doCanal: (salaId: string, canalId: string): number => salas.get(salaId)?.get(canalId) ?? 0,
     daSala(salaId: string): number {
       const naTela = canalNaTela(salaId);

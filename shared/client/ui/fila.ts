@@ -1,4 +1,5 @@
 import { modal, type OpcoesDoModal } from './modal.ts';
+import { esperarSossego } from './sossego.ts';
 
 /** A folga entre um diálogo que fecha e o próximo. */
 const PAUSA_MS = 200;
@@ -15,6 +16,7 @@ export function criarFila<Um>(preparar: (um: Um) => Promise<OpcoesDoModal | null
 
   async function proximo(): Promise<void> {
     ocupada = true;
+    if (esperando.length > 0) await esperarSossego();
     while (esperando.length > 0) {
       const [um] = esperando.splice(0, 1) as [Um];
       const dialogo = await preparar(um).catch(() => null);

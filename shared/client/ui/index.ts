@@ -19,5 +19,6 @@ export {
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
+export { esperarSossego, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
 export { criarVez } from './vez.ts';

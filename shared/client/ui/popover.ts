@@ -61,6 +61,13 @@ export function criarPopover(): Popover {
   }
   // Um telefone que gira, ou o teclado dele que sobe, deixaria a caixa fora da tela.
   window.addEventListener('resize', reposicionar);
+  // O que rola leva a âncora, e a caixa vai junto; sem a âncora à vista, ela falaria de outra coisa.
+  function acompanhar({ target }: Event): void {
+    if (!atual || !(target instanceof Node) || !target.contains(atual.ancora)) return;
+    const { top, bottom } = atual.ancora.getBoundingClientRect();
+    if (bottom < 0 || top > window.innerHeight) fechar();
+    else reposicionar();
+  }
 
   return {
     abrir(elemento, ancora, onde) {
@@ -68,7 +75,18 @@ export function criarPopover(): Popover {
       elemento.dataset.popover = '1';
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
-      atual = { elemento, ancora, onde, largar: vigiarSaida(elemento, fechar) };
+      const rolagem = new AbortController();
+      document.addEventListener('scroll', acompanhar, { capture: true, passive: true, signal: rolagem.signal });
+      const desistir = vigiarSaida(elemento, fechar);
+      atual = {
+        elemento,
+        ancora,
+        onde,
+        largar() {
+          rolagem.abort();
+          desistir();
+        },
+      };
       return elemento;
     },
     fechar,

@@ -292,6 +292,35 @@ test('o Esc só leva ao Início quando nada mais o espera', async ({ page }) => 
   }
 });
 
+test('o que se abre sozinho espera quem escreve ou assiste em tela cheia', async ({ page }) => {
+  await pararRelogio(page);
+  await abrir(page, '<textarea></textarea>');
+  await page.evaluate(() => window.ui.vigiarEscrita());
+  const anuncio = page.getByRole('dialog');
+  const anunciar = (nome: string) =>
+    page.evaluate((titulo) => void window.ui.criarFila(async () => ({ titulo })).por(titulo), nome);
+  const campo = page.locator('textarea');
+  await campo.fill('no meio da fra');
+  await anunciar('Presente');
+  await page.clock.runFor(7000);
+  // A mensagem foi, e a próxima já começa.
+  await campo.fill('');
+  await page.clock.runFor(7000);
+  await expect(anuncio).toHaveCount(0);
+  await page.clock.runFor(1500);
+  await expect(anuncio).toHaveText('Presente');
+  await page.keyboard.press('Escape');
+  await expect(campo).toBeFocused();
+
+  await page.evaluate(() => document.body.requestFullscreen());
+  await anunciar('Prêmio');
+  await page.clock.runFor(60_000);
+  await expect(anuncio).toHaveCount(0);
+  await page.evaluate(() => document.exitFullscreen());
+  await page.clock.runFor(500);
+  await expect(anuncio).toHaveText('Prêmio');
+});
+
 test('a tela que entra se anima uma vez, sem somar com a de fora', async ({ page }) => {
   await abrir(page, '<section><article><p>oi</p></article></section>');
   const entrando = () => page.evaluate(() => [...document.querySelectorAll('.qb-entra')].map(({ tagName }) => tagName));

@@ -74,7 +74,10 @@ function montar() {
 
 const microfone = () => {
   const trilha = { enabled: true };
-  return { trilha, stream: { getAudioTracks: () => [trilha] }, parar: vi.fn(), definir: async () => {} };
+  const calar = (mudo: boolean) => {
+    trilha.enabled = !mudo;
+  };
+  return { trilha, stream: { getAudioTracks: () => [trilha] }, calar, parar: vi.fn(), definir: async () => {} };
 };
 const semMicrofone = () => Object.assign(new Error('não há'), { name: 'NotFoundError' });
 /** Deixa correr o que já foi pedido. */

@@ -113,12 +113,9 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
           falta,
         ),
     });
-  function calar(): void {
-    for (const trilha of microfone?.stream.getAudioTracks() ?? []) trilha.enabled = !chamada.mudo;
-  }
   function usarMicrofone(novo: Microfone): void {
     microfone = novo;
-    calar();
+    novo.calar(chamada.mudo);
     // O que mudou enquanto a pessoa dava a permissão.
     novo.definir(ajustes()).catch(() => {});
     fala.medir(EU, novo.stream);
@@ -262,7 +259,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
 
   function escolher(campos: Pick<Chamada, 'mudo' | 'surdo'>): void {
     mudar(campos);
-    calar();
+    microfone?.calar(chamada.mudo);
     contarQuemFala();
     pares.acertar();
     ligacao.contar('voz:estado', campos);

@@ -1,6 +1,8 @@
 const CONFERIR_MS = 200;
 /** Acima do barulho de um microfone parado, na média de 0 a 255. */
 const FALANDO = 12;
+/** O medidor não toca nada, e uma saída de som aberta custa um décimo da chamada. Onde isto não existe, ele abre uma. */
+const SEM_SAIDA: AudioContextOptions & { sinkId: object } = { sinkId: { type: 'none' } };
 
 interface Medidor {
   fonte: MediaStreamAudioSourceNode;
@@ -40,7 +42,7 @@ export function criarFala(aoMudar: (falando: ReadonlySet<string>) => void) {
     medir(chave: string, fluxo: MediaStream): void {
       largar(chave);
       try {
-        contexto ??= new AudioContext();
+        contexto ??= new AudioContext(SEM_SAIDA);
         if (contexto.state === 'suspended') contexto.resume().catch(() => {});
         const analisador = new AnalyserNode(contexto, { fftSize: 512, smoothingTimeConstant: 0.25 });
         const fonte = new MediaStreamAudioSourceNode(contexto, { mediaStream: fluxo });

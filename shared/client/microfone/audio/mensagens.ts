@@ -20,7 +20,9 @@ export interface Nivel {
   limiarDb: number;
 }
 
-export type ParaOProcessador = ({ tipo: 'ajustes' } & AjustesDoProcessador) | { tipo: 'encerrar' };
+export type ParaOProcessador =
+  /** `relatar` pede as leituras do medidor: numa chamada ninguém as olha. */
+  ({ tipo: 'ajustes'; relatar: boolean } & AjustesDoProcessador) | { tipo: 'encerrar' };
 
 export type DoProcessador =
   /** `erro` diz por que não há filtro de ruído. */

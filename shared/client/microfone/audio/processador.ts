@@ -29,7 +29,7 @@ function abrirFiltro(): Rnnoise {
  * aba ao fundo os relógios da página andam de segundo em segundo.
  */
 class ProcessadorDoMicrofone extends AudioWorkletProcessor {
-  private ajustes = { ganho: 1, auto: true, limiarDb: -60, ruido: false };
+  private ajustes = { ganho: 1, auto: true, limiarDb: -60, ruido: false, relatar: false };
   private filtro: Rnnoise | null = null;
   private fala = 0;
   private vivo = true;
@@ -37,7 +37,9 @@ class ProcessadorDoMicrofone extends AudioWorkletProcessor {
   private readonly passarPeloFiltro = criarFila((entrando, limpo) => {
     if (this.filtro) this.fala = this.filtro.limpar(entrando, limpo);
   });
-  private readonly passarPeloPortao = criarPortao(sampleRate, (nivel) => this.dizer({ tipo: 'nivel', ...nivel }));
+  private readonly passarPeloPortao = criarPortao(sampleRate, (nivel) => {
+    if (this.ajustes.relatar) this.dizer({ tipo: 'nivel', ...nivel });
+  });
 
   constructor({ processorOptions }: { processorOptions: ParaOProcessador }) {
     super();

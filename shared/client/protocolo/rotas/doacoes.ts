@@ -71,10 +71,12 @@ export const doacoes = {
   'POST /doacoes/webhook': le({ type: texto, topic: texto, data: registro }).responde<Feito>(),
   'GET /doacoes/minhas': responde<{ doacoes: MinhaDoacao[]; resumo: ResumoDoDoador }>(),
   'GET /doacoes/:id': responde<{ doacao: DoacaoPedida }>(),
+  'POST /doacoes/agradecidas': responde<Feito>(),
   'DELETE /doacoes/:id': responde<Feito>(),
   'POST /perfil/doador': le({ tag: verdadeiro }).responde<{ usuario: ContaPropria }>(),
 
-  'GET /admin/doacoes': le({ estado: texto }).responde<{ doacoes: DoacaoNoPainel[] }>(),
+  /** Uma parte da lista de cada vez: a seguinte começa na doação que vem depois de `depois`. */
+  'GET /admin/doacoes': le({ estado: texto, depois: texto }).responde<{ doacoes: DoacaoNoPainel[] }>(),
   'POST /admin/doacoes/:id/confirmar': responde<Feito>(),
   'POST /admin/doacoes/:id/cancelar': responde<Feito>(),
 };

@@ -47,8 +47,11 @@ export const loja = {
   'GET /loja/itens': responde<{ itens: ItemDaLoja[] }>(),
   'GET /loja/arte/:arquivo': responde<Arquivo>(),
   'GET /loja/extrato': responde<{ pontos: number; extrato: MovimentoDePontos[] }>(),
-  /** Uma recusa por falta de pontos diz quantos em `faltam`. */
-  'POST /loja/comprar': le({ item: id, usar: verdadeiro }).responde<{ ok: true; usuario: ContaPropria }>(),
+  /** `preco` é o que a pessoa viu e aceitou. Uma recusa por falta de pontos diz quantos em `faltam`. */
+  'POST /loja/comprar': le({ item: id, usar: verdadeiro, preco: numero }).responde<{
+    ok: true;
+    usuario: ContaPropria;
+  }>(),
   'POST /loja/novidades/vistas': responde<Feito>(),
 
   'GET /admin/loja': responde<{ itens: ItemDoPainelDaLoja[] }>(),
