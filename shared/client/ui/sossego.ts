@@ -1,6 +1,6 @@
 const ENTRE_OLHADAS_MS = 500;
 /** Quem escreve para um pouco no meio da frase, e quem manda uma mensagem já começa a outra. */
-const PAUSA_MS = 5000;
+const PAUSA_MS = 3000;
 
 let escreveuEm = Number.NEGATIVE_INFINITY;
 /** A página chama uma vez, para se saber quando alguém escreve. */
