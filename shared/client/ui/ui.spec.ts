@@ -302,10 +302,10 @@ test('o que se abre sozinho espera quem escreve ou assiste em tela cheia', async
   const campo = page.locator('textarea');
   await campo.fill('no meio da fra');
   await anunciar('Presente');
-  await page.clock.runFor(4500);
+  await page.clock.runFor(2500);
   // A mensagem foi, e a próxima já começa.
   await campo.fill('');
-  await page.clock.runFor(4500);
+  await page.clock.runFor(2500);
   await expect(anuncio).toHaveCount(0);
   await page.clock.runFor(1000);
   await expect(anuncio).toHaveText('Presente');
