@@ -178,7 +178,10 @@ export function pintarMensagem(elemento: HTMLElement, m: Mensagem, agrupada: boo
   };
   const corpo = elemento.querySelector('.msg-corpo');
   const [foto] = elementos(FOTO);
-  if (corpo) arrumar(corpo, PARTES.flatMap(elementos));
+  const doCorpo = PARTES.flatMap(elementos);
+  // Uma a uma, as partes de uma mensagem nova custariam mais do que todas juntas.
+  if (antes && corpo) arrumar(corpo, doCorpo);
+  else corpo?.append(...doCorpo);
   if (foto && foto !== elemento.firstElementChild) {
     if (antes) elemento.firstElementChild?.remove();
     elemento.prepend(foto);
