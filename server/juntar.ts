@@ -1,27 +1,33 @@
+import { type Log, mensagemDe } from '../shared/log.ts';
+
 /** Até aqui um aviso à sala vai a pouca gente, e cada mudança chega na hora. */
 export const SALA_PEQUENA = 50;
 
 /**
  * Um aviso que traz sempre a situação inteira não precisa sair a cada mudança: o primeiro sai na hora, e os
  * pedidos seguintes da mesma chave viram um só no fim do intervalo. Com um intervalo de zero, cada um sai na hora.
- * Responde se este já saiu.
+ * Responde se este já saiu. O que falha fica no log: no fim do intervalo já não há quem ouça a falha.
  */
 export function juntarPorChave(
-  intervalo: number | ((chave: string) => number),
+  { onde, log, intervalo }: { onde: string; log: Log; intervalo: number | ((chave: string) => number) },
   fazer: (chave: string) => void,
 ): (chave: string) => boolean {
   const pendentes = new Map<string, boolean>();
   const abrir = (chave: string): void => {
-    const ms = typeof intervalo === 'number' ? intervalo : intervalo(chave);
-    if (ms > 0) {
-      pendentes.set(chave, false);
-      setTimeout(() => {
-        const pedidoDeNovo = pendentes.get(chave);
-        pendentes.delete(chave);
-        if (pedidoDeNovo) pedir(chave);
-      }, ms).unref();
+    try {
+      const ms = typeof intervalo === 'number' ? intervalo : intervalo(chave);
+      if (ms > 0) {
+        pendentes.set(chave, false);
+        setTimeout(() => {
+          const pedidoDeNovo = pendentes.get(chave);
+          pendentes.delete(chave);
+          if (pedidoDeNovo) pedir(chave);
+        }, ms).unref();
+      }
+      fazer(chave);
+    } catch (erro) {
+      log('error', 'aviso não saiu', { onde, chave, err: mensagemDe(erro) });
     }
-    fazer(chave);
   };
   const pedir = (chave: string): boolean => {
     const espera = pendentes.has(chave);

@@ -1,7 +1,6 @@
 import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/client/protocolo/registros.ts';
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
-import { mensagemDe } from '../../shared/log.ts';
 import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
@@ -74,22 +73,12 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
   });
 
   /** Uma lista inteira vai a cada pessoa: numa sala cheia, mudanças seguidas parariam o servidor. */
-  const juntarNaSala = (lista: string, contar: (salaId: string) => void) =>
-    juntarPorChave(
-      (salaId) => {
-        const quantos = salas.idsDosMembros(salaId).length;
-        return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
-      },
-      (salaId) => {
-        try {
-          contar(salaId);
-        } catch (falha) {
-          log('error', lista, { salaId, err: mensagemDe(falha) });
-        }
-      },
-    );
+  const intervalo = (salaId: string): number => {
+    const quantos = salas.idsDosMembros(salaId).length;
+    return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
+  };
 
-  const contarMembros = juntarNaSala('lista de membros', (salaId) =>
+  const contarMembros = juntarPorChave({ onde: 'lista de membros', log, intervalo }, (salaId) =>
     ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) }),
   );
   /** Quem mudou algo, e com quem mudou, não esperam pela vez da sala. */
@@ -121,7 +110,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
       ganchos.aoUsuario(ids, 'sala:canais', { salaId, canais: lista, categorias, ...(excluido && { excluido }) });
     }
   }
-  const contarCanais = juntarNaSala('lista de canais', (salaId) => {
+  const contarCanais = juntarPorChave({ onde: 'lista de canais', log, intervalo }, (salaId) => {
     mostrarCanais(salaId);
     excluidos.delete(salaId);
   });

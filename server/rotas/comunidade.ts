@@ -1,7 +1,6 @@
 import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
 import type { AvisoDaComunidade } from '../../shared/client/protocolo/comunidade.ts';
 import type { ResumoDaComunidade } from '../../shared/client/protocolo/rotas.ts';
-import { mensagemDe } from '../../shared/log.ts';
 import { juntarPorChave } from '../juntar.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
@@ -29,18 +28,13 @@ export function ligarComunidade(contexto: Contexto): void {
     ganchos.aoUsuario(quem, 'comunidade:aviso', { naoLidos: comunidade.avisosNaoLidos(quem), aviso });
 
   /** Com cada mudança vão os nomes de todos os que reagiram: numa publicação muito querida, sai uma por segundo. */
-  const mostrarAoDono = juntarPorChave(
-    (chave) => (comunidade.quantasReacoes(Number(chave.split(' ')[0])) > POUCAS_REACOES ? INTERVALO_MS : 0),
-    (chave) => {
-      const [postId, donoId = ''] = chave.split(' ');
-      try {
-        const post = comunidade.post(Number(postId), donoId);
-        if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
-      } catch (falha) {
-        log('error', 'publicação ao dono', { postId, err: mensagemDe(falha) });
-      }
-    },
-  );
+  const intervalo = (chave: string): number =>
+    comunidade.quantasReacoes(Number(chave.split(' ')[0])) > POUCAS_REACOES ? INTERVALO_MS : 0;
+  const mostrarAoDono = juntarPorChave({ onde: 'publicação ao dono', log, intervalo }, (chave) => {
+    const [postId, donoId = ''] = chave.split(' ');
+    const post = comunidade.post(Number(postId), donoId);
+    if (post) ganchos.aoUsuario(donoId, 'comunidade:post', { post });
+  });
 
   /** Quem publicou vê na hora o que os outros fazem com a publicação. */
   function avisarDono(postId: number, donoId: string, aviso: AvisoDaComunidade | null): void {

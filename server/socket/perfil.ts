@@ -5,7 +5,7 @@ import type { Base } from './contexto.ts';
 const INTERVALO_MS = 1000;
 
 /** Um nome, uma foto ou um nível novo aparecem na hora a quem convive com a pessoa. */
-export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuarios, tentar }: Base) {
+export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuarios, log }: Base) {
   function mostrar(usuarioId: string): void {
     const pessoa = buscarPessoa(salas.db, usuarioId);
     if (!pessoa) return;
@@ -20,10 +20,8 @@ export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuario
   }
 
   /** Quem está em muitas salas cheias é visto por milhares de pessoas: as mudanças seguidas vão numa só. */
-  const avisar = juntarPorChave(
-    (usuarioId) => (salas.conviveComMaisDe(SALA_PEQUENA, usuarioId) ? INTERVALO_MS : 0),
-    (usuarioId) => tentar('perfil', () => mostrar(usuarioId)),
-  );
+  const intervalo = (usuarioId: string): number => (salas.conviveComMaisDe(SALA_PEQUENA, usuarioId) ? INTERVALO_MS : 0);
+  const avisar = juntarPorChave({ onde: 'perfil', log, intervalo }, mostrar);
 
   return function aoMudarPerfil(usuarioId: string): void {
     const pessoa = buscarPessoa(salas.db, usuarioId);

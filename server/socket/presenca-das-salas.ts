@@ -19,7 +19,7 @@ interface Sabida {
 
 /** Quem abre uma sala recebe a lista de como cada membro é visto; daí em diante, só o que muda. */
 export function criarPresencaDasSalas(base: Base, { verAgora }: { verAgora: () => VerStatus }) {
-  const { salas, conexoes, tentar, aoMudarSala, paraSala } = base;
+  const { salas, conexoes, log, aoMudarSala, paraSala } = base;
   /** A última lista que alguém recebeu de cada sala, enquanto ela estiver aberta. */
   const sabidas = new WeakMap<object, Sabida>();
 
@@ -63,6 +63,6 @@ export function criarPresencaDasSalas(base: Base, { verAgora }: { verAgora: () =
     /** Para quem está abrindo a sala. */
     presencasDaSala: (salaId: string) => comoLista(conferir(salaId)),
     /** A quem está com a sala aberta, se algo mudou para eles. */
-    contar: juntarPorChave(INTERVALO_MS, (salaId) => tentar('presença da sala', () => contarJa(salaId))),
+    contar: juntarPorChave({ onde: 'presença da sala', log, intervalo: INTERVALO_MS }, contarJa),
   };
 }

@@ -9,15 +9,14 @@ const INTERVALO_MS = 1000;
  * Um voto ou uma reação mostra de novo os nomes de todos. Numa sala cheia, em que todo mundo responde ao mesmo aviso,
  * sai um destes por segundo de cada mensagem; quem clicou não espera pelos outros.
  */
-export function criarVotosEReacoes({ salas, paraOCanal, aConexao, tentar }: Base) {
+export function criarVotosEReacoes({ salas, paraOCanal, aConexao, log }: Base) {
   function juntar(onde: string, mostrar: (salaId: string, mensagemId: number) => void) {
-    const pedir = juntarPorChave(
-      (chave) => (salas.idsDosMembros(chave.split(' ')[0] ?? '').length > SALA_PEQUENA ? INTERVALO_MS : 0),
-      (chave) => {
-        const [salaId = '', mensagemId] = chave.split(' ');
-        tentar(onde, () => mostrar(salaId, Number(mensagemId)));
-      },
-    );
+    const intervalo = (chave: string): number =>
+      salas.idsDosMembros(chave.split(' ')[0] ?? '').length > SALA_PEQUENA ? INTERVALO_MS : 0;
+    const pedir = juntarPorChave({ onde, log, intervalo }, (chave) => {
+      const [salaId = '', mensagemId] = chave.split(' ');
+      mostrar(salaId, Number(mensagemId));
+    });
     return (salaId: string, mensagemId: number) => pedir(`${salaId} ${mensagemId}`);
   }
 
