@@ -40,6 +40,9 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
   mantendoFoco(lista, () => lista.replaceChildren(...linhas));
 
+/** Se a pessoa olha esta página: uma janela escondida ou sem foco não está sendo lida. */
+export const naFrente = (): boolean => !document.hidden && document.hasFocus();
+
 /**
  * Deixa na lista só estes elementos, nesta ordem. Os que já estão no lugar não se mexem, e não perdem o foco, a
  * animação nem o ponteiro em cima.

@@ -1,3 +1,4 @@
+import { naFrente } from '../dom.ts';
 import { gravarLocal, gravarTextoLocal, lerLocal } from '../guardado.ts';
 import { ANIMADOS, arrumarEscolha, type EscolhaDeTema, propriedadesDe, TEMA_PADRAO, TEMAS } from './temas.ts';
 
@@ -27,7 +28,7 @@ const temaPermitido = (): EscolhaDeTema =>
 function vigiarPausa(): void {
   if (vigiando) return;
   vigiando = true;
-  const conferir = () => raiz.classList.toggle('tema-pausado', document.hidden || !document.hasFocus());
+  const conferir = () => raiz.classList.toggle('tema-pausado', !naFrente());
   document.addEventListener('visibilitychange', conferir);
   for (const mudanca of ['focus', 'blur']) window.addEventListener(mudanca, conferir);
   conferir();

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, naFrente } from '../dom.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import { entrar, semMovimento } from '../ui/index.ts';
 import { ligarApontada } from './apontada.ts';
@@ -120,7 +120,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
   /** Uma janela escondida ou sem foco não está sendo lida. */
   function lerAteOFim(): void {
     const ultima = lista.at(-1);
-    if (!ultima || ultima.id <= lidaEnviada || document.hidden || !document.hasFocus()) return;
+    if (!ultima || ultima.id <= lidaEnviada || !naFrente()) return;
     lidaEnviada = ultima.id;
     marcarLida(ultima);
   }

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, naFrente } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { AvisoDaComunidade } from '../protocolo/comunidade.ts';
@@ -57,8 +57,6 @@ export interface Atividade extends Secao {
 
 /** Uma publicação que agrada recebe muitos avisos seguidos: um pedido marca os de um segundo. */
 const JUNTAR_MS = 1000;
-/** Uma janela escondida ou sem foco não está sendo lida. */
-const alguemOlha = () => !document.hidden && document.hasFocus();
 
 /** O que os outros fizeram com as publicações e os comentários da pessoa. Abrir a lista é tê-la lido. */
 export const criarAtividade = ((praca, quadro): Atividade => {
@@ -86,7 +84,7 @@ export const criarAtividade = ((praca, quadro): Atividade => {
   /** De volta à janela, o que chegou enquanto isso está na lista. */
   function voltar(): void {
     const { avisos } = pagina.estado.comunidade;
-    if (avisos === 0 || situacao !== 'pronta' || !alguemOlha()) return;
+    if (avisos === 0 || situacao !== 'pronta' || !naFrente()) return;
     if (!praca.visivel() || praca.aba() !== 'atividade') return;
     marcarLidos();
     contar(0);
@@ -108,7 +106,7 @@ export const criarAtividade = ((praca, quadro): Atividade => {
     const nenhum = vazio('💌', 'Quando alguém curtir, reagir, comentar ou responder você, aparece aqui.');
     area.replaceChildren(...(todos.length > 0 ? todos.map((aviso) => linhaDoAviso(praca, aviso)) : [nenhum]));
     const porLer = naoLidos + novos.length;
-    if (alguemOlha()) {
+    if (naFrente()) {
       if (porLer > 0) marcarLidos();
       contar(0);
     } else contar(porLer);
@@ -128,9 +126,9 @@ export const criarAtividade = ((praca, quadro): Atividade => {
         area.querySelector(':scope > :is(.vazio, .espera)')?.remove();
         area.querySelector(`:scope > [data-id="${aviso.id}"]`)?.remove();
         area.prepend(linhaDoAviso(praca, aviso));
-        if (situacao === 'pronta' && alguemOlha()) marcarLidos();
+        if (situacao === 'pronta' && naFrente()) marcarLidos();
       }
-      return alguemOlha();
+      return naFrente();
     },
   };
 }) satisfies CriarSecao;

@@ -23,14 +23,3 @@ export function verFoto({ plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'ten
   const previa = fotoUrl(plataforma, post);
   return tentar(verMidia(originalUrl(plataforma, post), 'image/', nome, plataforma.token(), { previa }));
 }
-
-/** Os cliques na foto são de quem está em volta dela; pelo teclado não há clique duplo a esperar. */
-export function comTeclado(foto: HTMLElement, abrir: () => unknown): void {
-  foto.role = 'button';
-  foto.tabIndex = 0;
-  foto.addEventListener('keydown', (evento) => {
-    if (evento.key !== 'Enter' && evento.key !== ' ') return;
-    evento.preventDefault();
-    if (!evento.repeat) abrir();
-  });
-}

@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abridor, comFolha } from '../recompensas/tela.ts';
+import { abridor, anunciarGuardados, comFolha } from '../recompensas/tela.ts';
 import { criarFila } from '../ui/index.ts';
 
 const CORACAO = svgIcone(
@@ -57,9 +57,6 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
   return {
     abrir,
     /** Também a quem estava fora: quem paga pelo telefone sai daqui para o banco, e o fundador confere horas depois. */
-    async agradecer(): Promise<void> {
-      await agradecer();
-      pagina.observar(['eu'], agradecer);
-    },
+    agradecer: () => anunciarGuardados(nucleo, agradecer),
   };
 }

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, naFrente } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import type { ResumoDeNotificacao } from '../protocolo/registros.ts';
 import { sons } from '../sons.ts';
@@ -49,7 +49,6 @@ function tomar(mensagemId: number): Promise<boolean> {
   });
 }
 
-const naFrente = () => document.visibilityState === 'visible' && document.hasFocus();
 const permissao = (): NotificationPermission => ('Notification' in window ? Notification.permission : 'denied');
 
 /** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */

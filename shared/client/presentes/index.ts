@@ -1,7 +1,7 @@
 import { fundoPorId } from '../../regras/fundos.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
-import { comFolha } from '../recompensas/tela.ts';
+import { anunciarGuardados, comFolha } from '../recompensas/tela.ts';
 import { criarFila } from '../ui/index.ts';
 import type { QuemRecebe } from './dar.ts';
 
@@ -29,11 +29,6 @@ export function ligarPresentes(nucleo: Nucleo) {
       const tela = await tentar(comFolha(import('./dar.ts')));
       tela?.darPresente(nucleo, pessoa);
     },
-    /** Os que chegaram enquanto a pessoa estava fora, e os que ainda chegarem durante uma queda. */
-    async mostrar(): Promise<void> {
-      const guardados = () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos);
-      await guardados();
-      pagina.observar(['eu'], guardados);
-    },
+    mostrar: () => anunciarGuardados(nucleo, () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos)),
   };
 }

@@ -7,7 +7,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { ItemDaLoja } from '../protocolo/registros.ts';
 import type { RespostaDaRota } from '../protocolo/rotas.ts';
 import { criarFila } from '../ui/index.ts';
-import { abridor, comFolha } from './tela.ts';
+import { abridor, anunciarGuardados, comFolha } from './tela.ts';
 
 const BARRACA = svgIcone(
   '<path d="M4.5 9 6 4.5h12L19.5 9M5.5 9v10.5h13V9"/><path d="M4.5 9a2.5 2.5 0 0 0 5 0 2.5 2.5 0 0 0 5 0 2.5 2.5 0 0 0 5 0"/>',
@@ -98,11 +98,6 @@ export function ligarRecompensas(
   return {
     abrir,
     carregar,
-    /** As bordas que chegaram enquanto a pessoa estava fora, e as que ainda chegarem durante uma queda. */
-    async mostrarNovidades(): Promise<void> {
-      const guardadas = () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades);
-      await guardadas();
-      pagina.observar(['eu'], guardadas);
-    },
+    mostrarNovidades: () => anunciarGuardados(nucleo, () => novidades.porGuardados(pagina.estado.eu?.lojaNovidades)),
   };
 }

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, naFrente } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type Qualidade, qualidadeDe, textoQualidade } from './qualidade.ts';
@@ -109,7 +109,7 @@ export function ligarPrevia({ video, botao, stream }: OpcoesDaPrevia): { aplicar
 
   function aplicar(): void {
     const [trilha] = stream()?.getVideoTracks() ?? [];
-    const aFrente = document.visibilityState === 'visible' && document.hasFocus();
+    const aFrente = naFrente();
     const dica = ligada ? 'Esconder a prévia' : 'Mostrar a prévia';
     if (botao.title !== dica) botao.replaceChildren(icone(ligada ? ICONES.olho : ICONES.olhoFechado));
     botao.title = dica;

@@ -1,6 +1,6 @@
 export { busca } from './busca.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
-export { comoBotao } from './como-botao.ts';
+export { comoBotao, comTeclado } from './como-botao.ts';
 export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
 export { criarFila } from './fila.ts';
