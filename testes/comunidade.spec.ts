@@ -47,6 +47,20 @@ async function naComunidade(browser: Browser, nome: string): Promise<Page> {
 const publicar = async (page: Page, texto: string) =>
   (await pedirComo<{ post: { id: number } }>(page, 'POST', '/comunidade/posts', { texto })).post.id;
 
+/** O servidor já respondeu, e a página só ouve quando o teste solta. */
+async function segurarResposta(page: Page, caminho: string, metodo: string): Promise<() => void> {
+  let soltar = () => {};
+  const solta = new Promise<void>((pronto) => {
+    soltar = pronto;
+  });
+  await page.route(caminho, async (rota) => {
+    const resposta = await rota.fetch();
+    if (rota.request().method() === metodo) await solta;
+    await rota.fulfill({ response: resposta });
+  });
+  return soltar;
+}
+
 test('uma foto vai ao mural, e quem publicou fica sabendo do que dizem dela', async ({ browser }) => {
   const ana = await naComunidade(browser, 'Ana');
   // Um endereço comprido não empurra o mural para fora da tela.
@@ -267,15 +281,7 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(coracao).toHaveText('');
 
   // O que se comenta antes de a conversa chegar continua nela, uma vez só.
-  let soltarLista = () => {};
-  const lista = new Promise<void>((pronto) => {
-    soltarLista = pronto;
-  });
-  await ana.route('**/comentarios', async (rota) => {
-    const resposta = await rota.fetch();
-    if (rota.request().method() === 'GET') await lista;
-    await rota.fulfill({ response: resposta });
-  });
+  const soltarLista = await segurarResposta(ana, '**/comentarios', 'GET');
   await pedirComo(bia, 'POST', `/comunidade/posts/${id}/comentarios`, { texto: 'ninguém?' });
   await dela.getByTitle('Comentar').click();
   await folha(ana).getByLabel('Adicionar um comentário').fill('eu!');
@@ -288,15 +294,7 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
 
   // Nem duas, quando a conversa já o traz e a resposta do envio é que demora.
   await ana.unroute('**/comentarios');
-  let soltarEnvio = () => {};
-  const envio = new Promise<void>((pronto) => {
-    soltarEnvio = pronto;
-  });
-  await ana.route('**/comentarios', async (rota) => {
-    const resposta = await rota.fetch();
-    if (rota.request().method() === 'POST') await envio;
-    await rota.fulfill({ response: resposta });
-  });
+  const soltarEnvio = await segurarResposta(ana, '**/comentarios', 'POST');
   await dela.getByLabel('Adicionar um comentário').fill('voltei');
   await ana.keyboard.press('Enter');
   await expect(dela.locator('.enviando')).toBeVisible();
@@ -331,15 +329,7 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
   const ana = await naComunidade(browser, 'Ana');
   const id = await publicar(ana, 'Bom dia');
   const bia = await abrirPessoa(browser, servidor.url, 'Bia', '/termos');
-  let soltar = () => {};
-  const segurar = new Promise<void>((pronto) => {
-    soltar = pronto;
-  });
-  await ana.route('**/api/comunidade/avisos', async (rota) => {
-    const resposta = await rota.fetch();
-    await segurar;
-    await rota.fulfill({ response: resposta });
-  });
+  const soltar = await segurarResposta(ana, '**/api/comunidade/avisos', 'GET');
   const pedida = ana.waitForRequest('**/api/comunidade/avisos');
   await aba(ana, 'Atividade').click();
   await pedida;

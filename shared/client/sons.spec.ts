@@ -1,14 +1,23 @@
 import { expect, test } from '@playwright/test';
 import { abrirBancada } from '../../testes/bancada.ts';
 
+/** Conta cada nota que toca. */
+const NOTAS = `
+  import { sons } from './shared/client/sons.ts';
+  let notas = 0;
+  let aoTocar = () => {};
+  const comecar = OscillatorNode.prototype.start;
+  OscillatorNode.prototype.start = function (quando) {
+    notas++;
+    aoTocar(this.context);
+    comecar.call(this, quando);
+  };`;
+
 test('o primeiro clique não solta de uma vez os sons que o navegador calou', async ({ page }) => {
   // Tudo acontece na própria página: um pedido do teste já contaria como gesto da pessoa.
   await abrirBancada(
     page,
-    `import { sons } from './shared/client/sons.ts';
-     let notas = 0;
-     const comecar = OscillatorNode.prototype.start;
-     OscillatorNode.prototype.start = function (quando) { notas++; comecar.call(this, quando); };
+    `${NOTAS}
      const contar = () => { document.title += ';' + notas; };
      for (let vezes = 0; vezes < 3; vezes++) sons.mensagem();
      addEventListener('pointerdown', () => {
@@ -24,14 +33,8 @@ test('o primeiro clique não solta de uma vez os sons que o navegador calou', as
 test('depois de um som o áudio descansa, e acorda para o próximo', async ({ page }) => {
   await abrirBancada(
     page,
-    `import { sons } from './shared/client/sons.ts';
-     let notas = 0;
-     const comecar = OscillatorNode.prototype.start;
-     OscillatorNode.prototype.start = function (quando) {
-       notas++;
-       this.context.onstatechange = ({ target }) => { document.title = notas + ' ' + target.state; };
-       comecar.call(this, quando);
-     };
+    `${NOTAS}
+     aoTocar = (audio) => { audio.onstatechange = () => { document.title = notas + ' ' + audio.state; }; };
      addEventListener('pointerdown', sons.desligou);`,
   );
   await page.mouse.click(10, 10);
