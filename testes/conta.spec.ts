@@ -1,12 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, SENHA } from './pessoas.ts';
+import { abrirPessoa, criarSala, pedirComo, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { compartilharTela, porTelaDeProva } from './tela.ts';
 import { abrirSocket, entrar } from './tempo-real.ts';
+import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '50', PUSH_CONTATO: 'mailto:oi@x.test' });
+  servidor = await subirServidor({
+    CADASTRO_BURST: '50',
+    PUSH_CONTATO: 'mailto:oi@x.test',
+    FUNDADOR_EMAIL: 'chefe@x.test',
+  });
 });
 test.afterAll(() => servidor.parar());
 
@@ -258,6 +264,18 @@ test('a pessoa leva os seus dados, esconde o que joga e exclui a conta em todas 
   for (const aba of [page, outraAba]) await aba.waitForURL(`${servidor.url}/`);
   await page.goto(`${servidor.url}/app`);
   await page.waitForURL('**/entrar?*');
+});
+
+test('a conta que acaba no meio de uma transmissão sai da página sem que o navegador pergunte nada', async ({
+  browser,
+}) => {
+  const chefe = await abrirPessoa(browser, servidor.url, 'Chefe', '/version', 'chefe@x.test');
+  const [ana] = await abrirTurma(browser, servidor.url, ['Ana'], { antesDeAbrir: ([dona]) => porTelaDeProva(dona) });
+  const { post } = await pedirComo<{ post: { id: number } }>(ana, 'POST', '/comunidade/posts', { texto: 'oi' });
+  await entrarNaVoz(ana);
+  await compartilharTela(ana);
+  await pedirComo(chefe, 'POST', `/comunidade/moderacao/posts/${post.id}`, { acao: 'banir' });
+  await ana.waitForURL(`${servidor.url}/`);
 });
 
 test('o nome, a biografia e o jogo de alguém aparecem na hora a quem está na sala', async ({ browser }) => {
