@@ -78,6 +78,19 @@ test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte'
   await expect(page.getByText('Foto removida.')).toBeVisible();
   await expect(fotos).toHaveCount(0);
 
+  // Uma foto grande demora a abrir, e quem já mandou salvar não precisa mandar de novo.
+  await page.evaluate(() => {
+    const { decode } = HTMLImageElement.prototype;
+    HTMLImageElement.prototype.decode = async function () {
+      await new Promise((pronto) => setTimeout(pronto, 500));
+      return decode.call(this);
+    };
+  });
+  await abrirMenu(page, 'Foto de perfil');
+  await arquivo.setInputFiles({ name: 'foto.png', mimeType: 'image/png', buffer: FOTO });
+  await salvar.click();
+  await expect(page.getByText('Foto atualizada.')).toBeVisible();
+
   await abrirMenu(page, 'Capa do perfil');
   await expect(page.getByText(/^A capa do perfil é exclusiva para doadores/)).toBeVisible();
   await expect(page.getByRole('dialog', { name: 'Apoie o Quorbel' })).toBeVisible();
