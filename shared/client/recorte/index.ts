@@ -32,8 +32,8 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   const deCapa = formato === 'capa';
   let aberta: { recorte: Recorte; largar: () => void } | null = null;
   let ocupado = false;
-  /** Uma foto grande leva tempo para abrir: a que se escolhe depois fica por cima, e quem salva espera por ela. */
-  let abrindo = Promise.resolve();
+  /** Uma foto grande leva tempo para abrir, e quem já manda salvar espera por ela. */
+  let abrindo: Promise<void> | null = null;
 
   const agora = el('div', { class: deCapa ? 'img-previa img-previa-capa' : 'img-previa' });
   if (urlAtual) {
@@ -52,7 +52,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
       const [escolhido] = arquivo.files ?? [];
       // O mesmo arquivo pode ser escolhido de novo.
       arquivo.value = '';
-      if (escolhido) abrindo = abrindo.then(() => abrir(escolhido));
+      if (escolhido) abrindo = abrir(escolhido);
     },
   });
   const escolher = el(
@@ -70,8 +70,13 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   );
 
   async function abrir(escolhido: File): Promise<void> {
+    escolher.disabled = true;
     const lida = await abrirImagem(escolhido);
-    if (!lida.ok) return aviso(lida.erro, true);
+    escolher.disabled = false;
+    if (!lida.ok) {
+      escolher.focus();
+      return aviso(lida.erro, true);
+    }
     // Enquanto isso o diálogo pode ter fechado.
     if (!conteudo.isConnected) return lida.largar();
     aberta?.largar();
