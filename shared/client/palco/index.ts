@@ -128,6 +128,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   function pintarExpandir(): void {
     const expandido = palco.classList.contains('expandido');
     const texto = expandido ? 'Voltar ao normal' : 'Expandir na janela';
+    expandir.botao.firstElementChild?.replaceWith(icone(expandido ? ICONES.contrair : ICONES.telaCheia));
     expandir.rotulo.textContent = texto;
     expandir.botao.ariaLabel = texto;
     expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
