@@ -119,6 +119,11 @@ export class Voz {
     return (this.canais.get(canalId)?.size ?? 0) - lugaresQueVagam >= MAX_POR_CANAL;
   }
 
+  /** Quem já está na voz aparece nela com o nome e a foto novos. */
+  mudarPessoa({ id, ...novos }: Entrada['usuario']): void {
+    for (const participante of this.doUsuario(id)) Object.assign(participante, novos);
+  }
+
   /** Para um canal que deixou de existir. */
   esvaziarCanal(canalId: string): ParticipanteDaSala[] {
     const removidos = [...(this.canais.get(canalId)?.values() ?? [])];

@@ -66,6 +66,10 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
+  // O cartão continua ali, e já oferece a volta.
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Geral']);
+  await ana.keyboard.press('Escape');
   await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
   await expect(bia.getByText('Você foi desconectado da voz por um moderador da sala.')).toBeVisible();
   await expect(linhaDe(ana, 'Bia')).toHaveCount(0);

@@ -200,9 +200,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(retomada).toMatchObject({ ok: true, transmissao: { id: transmissao, espectadores: 1 } });
   expect(JSON.stringify(retomada)).not.toContain(token);
   expect(await ana.ouviuDe('stream:host-voltou')).toEqual([{ id: transmissao, hostSocket: volta.id }]);
-  expect(await volta.ouviuDe('stream:espectador-entrou')).toMatchObject([
-    { id: transmissao, socketEspectador: ana.id },
-  ]);
+  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
   // Retomar é também abrir a sala.
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 
@@ -288,5 +286,5 @@ test('transmitir pede estar na voz daquela sala, e assistir pede entrar no canal
   await bia.ouviu();
   ana.socket.emit('stream:parar', { id: transmissao });
   await ana.ouviu();
-  expect(await bia.ouviuDe('stream:espectador-saiu')).toMatchObject([{ id: transmissao, socketEspectador: ana.id }]);
+  expect(await bia.ouviuDe('stream:espectador-saiu')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
 });
