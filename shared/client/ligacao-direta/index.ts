@@ -52,7 +52,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   pagina.observarJa(['detalhe'], () => {
     botao.hidden = canal() === null || !pagina.podeEscrever();
   });
-  ligarPainel(nucleo, { voz, canal, entrar: () => entrar() });
+  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), ligar: botao });
 
   // Quando a linha de quem liga cai, o outro lado para de tocar: de volta e ainda sozinha, a pessoa chama de novo.
   let reconectando = false;
