@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, ParticipanteNaLista, Transmissao } from '../protocolo/registros.ts';
+import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 
 interface OpcoesDoPainel {
@@ -48,14 +48,9 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: Opcoe
   pintar(desligar, 'Desligar', ICONES.sairVoz);
   const aceitar = el('button', { type: 'button', class: 'btn btn-verde', onclick: entrar }, 'Entrar na chamada');
 
-  /** Da tela que já está aberta embaixo não é preciso avisar. */
-  function selosDe(pessoa: ParticipanteNaLista): Node[] {
-    const { transmissoes, assistindo } = estado;
-    const aVista = ({ id, usuarioId, tipo }: Transmissao) =>
-      usuarioId === pessoa.usuarioId && tipo === 'tela' && assistindo.has(id);
-    if (pessoa.usuarioId === pagina.euId() || transmissoes.some(aVista)) return [];
-    return voz.selos.flatMap((selo) => selo(pessoa, false) ?? []);
-  }
+  /** Do que já está aberto embaixo não é preciso avisar. */
+  const selosDe = (pessoa: ParticipanteNaLista): Node[] =>
+    pessoa.usuarioId === pagina.euId() ? [] : voz.selos.flatMap((selo) => selo(pessoa, false, estado.assistindo) ?? []);
 
   function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
     const { socketId, usuarioId } = pessoa;

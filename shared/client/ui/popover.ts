@@ -1,3 +1,4 @@
+import { lembrarFoco } from '../dom.ts';
 import { colocar, type OndeFica } from './lugar.ts';
 
 /** O que se abre por cima da página, e quem fica com o teclado. */
@@ -64,16 +65,22 @@ export const posicionarAncorado = (elemento: HTMLElement, ancora: Element, onde:
 
 /** Uma caixa aberta por vez, ao lado do que a abriu. A página tem uma só, que todos dividem. */
 export function criarPopover(): Popover {
-  let atual: { elemento: HTMLElement; ancora: Element; onde?: ComoAbre; largar: () => void } | null = null;
+  let atual: {
+    elemento: HTMLElement;
+    ancora: Element;
+    onde?: ComoAbre;
+    largar: () => void;
+    devolverFoco: () => void;
+  } | null = null;
 
   function fechar(): void {
     if (!atual) return;
-    const { elemento, ancora, largar } = atual;
-    const devolverFoco = elemento.contains(document.activeElement);
+    const { elemento, largar, devolverFoco } = atual;
+    const estavaAqui = elemento.contains(document.activeElement);
     atual = null;
     largar();
     elemento.remove();
-    if (devolverFoco && ancora instanceof HTMLElement) ancora.focus({ preventScroll: true });
+    if (estavaAqui) devolverFoco();
   }
 
   function reposicionar(): void {
@@ -101,7 +108,7 @@ export function criarPopover(): Popover {
         vigia.abort();
         desistir();
       };
-      atual = { elemento, ancora, onde, largar };
+      atual = { elemento, ancora, onde, largar, devolverFoco: lembrarFoco(ancora) };
       return elemento;
     },
     fechar,

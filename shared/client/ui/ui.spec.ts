@@ -349,7 +349,12 @@ test('os controles de um vídeo somem com o ponteiro parado, menos quando algué
   await expect(video).not.toHaveClass(/tx-ocioso/);
   await page.clock.runFor(600);
   await expect(video).toHaveClass(/tx-ocioso/);
-  await page.getByText('Som').focus();
+  // Um clique deixa o foco no botão, e isso não é usá-lo.
+  await page.getByText('Som').click();
+  await page.clock.runFor(2600);
+  await expect(video).toHaveClass(/tx-ocioso/);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
   await page.mouse.move(310, 100);
   await page.clock.runFor(5000);
   await expect(video).not.toHaveClass(/tx-ocioso/);
