@@ -94,6 +94,18 @@ test('uma oscilação se cura sozinha; um caminho perdido se procura três vezes
   expect([procuras(), sessao.size, conexao.connectionState]).toEqual([4, 0, 'closed']);
 });
 
+test('quem sai no meio de uma oferta não segura as dos outros', async () => {
+  const { sessao, enviados } = await transmitir('a', 'b');
+  const [conexao] = Conexao.todas as [Conexao];
+  conexao.createOffer = () => new Promise(() => {});
+  const antes = enviados.length;
+  sessao.renegotiateAll();
+  await vi.advanceTimersByTimeAsync(0);
+  sessao.removeViewer('a');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(enviados).toHaveLength(antes + 1);
+});
+
 test('a subida se divide só entre quem olha', async () => {
   const { sessao, enviados } = await transmitir('a', 'b', 'c');
   // Quem chega a uma transmissão cheia não fica com a parte pequena quando os outros saem.

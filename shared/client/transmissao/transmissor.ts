@@ -37,6 +37,8 @@ interface Espectador {
   relogio: ReturnType<typeof setTimeout> | undefined;
   /** Mudou algo enquanto uma oferta esperava resposta. */
   ofertarDeNovo: boolean;
+  fim: Promise<void>;
+  acabar: () => void;
 }
 
 /**
@@ -109,7 +111,19 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
     removeViewer(id);
 
     const pc = new RTCPeerConnection(configuracao);
-    const espectador: Espectador = { pc, vendo: true, tentativas: 0, relogio: undefined, ofertarDeNovo: false };
+    let acabar = () => {};
+    const fim = new Promise<void>((pronto) => {
+      acabar = pronto;
+    });
+    const espectador: Espectador = {
+      pc,
+      vendo: true,
+      tentativas: 0,
+      relogio: undefined,
+      ofertarDeNovo: false,
+      fim,
+      acabar,
+    };
     peers.set(id, espectador);
     onViewerCount?.(peers.size);
     for (const trilha of fluxo.getTracks()) {
@@ -139,6 +153,7 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
     peers.delete(id);
     clearTimeout(espectador.relogio);
     espectador.pc.close();
+    espectador.acabar();
     onViewerCount?.(peers.size);
     // O que sobrou da subida vai para quem fica.
     if (peers.size > 0) agendarTaxas(DEPOIS_DE_MUDAR_MS);
@@ -182,7 +197,11 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
     renegociando = renegociando.then(async () => {
       for (const [id, espectador] of [...peers]) {
         if (!eDeAgora(id, espectador)) continue;
-        await ofertar(id, espectador).catch((erro) => anotarFalha('um espectador ficou com a oferta de antes', erro));
+        const ofertada = ofertar(id, espectador).catch((erro) =>
+          anotarFalha('um espectador ficou com a oferta de antes', erro),
+        );
+        // A oferta a quem sai no meio dela nunca termina, e os outros esperariam para sempre.
+        await Promise.race([ofertada, espectador.fim]);
       }
       setTimeout(applyLiveEncoding, DEPOIS_DE_MUDAR_MS);
     });
