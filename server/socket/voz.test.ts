@@ -137,6 +137,13 @@ test('mover pede permissão e estar acima, menos para si', async () => {
     true,
     { canal: { id: outro, nome: 'Outro', sala_id: sala.id, tipo: 'voz' }, por: 'bia' },
   ]);
+  // Quem fosse levado a um canal cheio ficaria sem chamada nenhuma.
+  const usuario = { id: 'caio', usuario: 'caio', cor: '', avatar: null };
+  for (let n = 0; n < 12; n++) tr.voz.entrar(`conexao-${n}`, { canalId: outro, usuario, bot: true });
+  expect([await mover(ana, 'bia', outro), await bia.ouviuDe('voz:mover')]).toEqual([
+    'Esse canal de voz está cheio (máximo 12).',
+    [],
+  ]);
 });
 
 test('os sinais só passam entre quem divide o canal, e de quem transmite a quem assiste', async () => {

@@ -359,3 +359,26 @@ test('os controles de um vídeo somem com o ponteiro parado, menos quando algué
   await page.clock.runFor(5000);
   await expect(video).not.toHaveClass(/tx-ocioso/);
 });
+
+test('o Tab dá a volta dentro da caixa, sem se perder na página de trás', async ({ page }) => {
+  await abrir(page, '<button>Ana</button><button>Atrás</button>');
+  await page.evaluate(() => {
+    const caixa = document.createElement('div');
+    caixa.tabIndex = -1;
+    caixa.innerHTML =
+      '<button>Mensagem</button><button disabled>Pedido enviado</button><input><button hidden></button>';
+    window.ui.criarPopover().abrir(caixa, document.body).focus();
+  });
+  const mensagem = page.getByRole('button', { name: 'Mensagem' });
+  const campo = page.getByRole('textbox');
+  for (const [tecla, alvo] of [
+    ['Shift+Tab', campo],
+    ['Tab', mensagem],
+    ['Tab', campo],
+    ['Tab', mensagem],
+    ['Shift+Tab', campo],
+  ] as const) {
+    await page.keyboard.press(tecla);
+    await expect(alvo).toBeFocused();
+  }
+});
