@@ -122,3 +122,19 @@ test('o volume escolhido numa janela é o das próximas', async ({ page }) => {
   await fazer(page, "mural.fechar('1'); await mural.abrir(tela('2'))");
   await expect(volume).toHaveValue('30');
 });
+
+test.describe('com o dedo', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 844 } });
+
+  test('o toque que mostra os controles não aperta o que ainda não se via', async ({ page }) => {
+    await fazer(page, "await mural.abrir(tela('1'))");
+    const fechar = page.getByRole('button', { name: 'Parar de assistir' });
+    const { x = 0, y = 0 } = (await fechar.boundingBox()) ?? {};
+    await page.touchscreen.tap(x + 10, y + 10);
+    await expect(page.locator('.mural-barra')).toHaveCSS('opacity', '1');
+    expect(await fazer(page, 'return mural.ids()')).toEqual(['1']);
+    await expect(fechar).toHaveCSS('pointer-events', 'auto');
+    await page.touchscreen.tap(x + 10, y + 10);
+    await expect(page.locator('.mural-item')).toHaveCount(0);
+  });
+});
