@@ -4,9 +4,24 @@ import { colocar, type OndeFica } from './lugar.ts';
 /** O que se abre por cima da página, e quem fica com o teclado. */
 export const CAMADAS = '.modal-fundo, .comu-folha-fundo, .visor, .menu-contexto, [data-popover]';
 
+const PARADAS = ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
+
+/** No fim da caixa o Tab volta ao começo dela: a página de trás segue viva, e ali o foco andaria por baixo da caixa. */
+function darAVolta(caixa: HTMLElement, evento: KeyboardEvent): void {
+  if (evento.key !== 'Tab' || evento.defaultPrevented) return;
+  const paradas = [...caixa.querySelectorAll<HTMLElement>(PARADAS)].filter((parada) =>
+    parada.checkVisibility({ visibilityProperty: true }),
+  );
+  const adiante = evento.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  const foco = document.activeElement;
+  if (paradas.some((parada) => foco && foco.compareDocumentPosition(parada) & adiante)) return;
+  evento.preventDefault();
+  paradas.at(evento.shiftKey ? -1 : 0)?.focus();
+}
+
 /**
- * Chama `aoSair` quando a pessoa clica fora da caixa ou aperta Esc; não no clique que está acontecendo agora, nem no
- * que se abriu a partir dela. Devolve como desistir.
+ * Guarda o Tab na caixa, e chama `aoSair` quando a pessoa clica fora dela ou aperta Esc; não no clique que está
+ * acontecendo agora, nem no que se abriu a partir dela. Devolve como desistir.
  */
 export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Element): () => void {
   const vigia = new AbortController();
@@ -25,26 +40,12 @@ export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Ele
     aoSair();
   }
   document.addEventListener('keydown', aoTeclar, ouvir);
+  caixa.addEventListener('keydown', (evento) => darAVolta(caixa, evento), { signal: vigia.signal });
   const armar = setTimeout(() => document.addEventListener('click', aoClicar, ouvir));
   return () => {
     clearTimeout(armar);
     vigia.abort();
   };
-}
-
-const PARADAS = ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
-
-/** No fim da caixa o Tab volta ao começo dela: a página de trás segue viva, e ali o foco andaria por baixo da caixa. */
-function darAVolta(caixa: HTMLElement, evento: KeyboardEvent): void {
-  if (evento.key !== 'Tab' || evento.defaultPrevented) return;
-  const paradas = [...caixa.querySelectorAll<HTMLElement>(PARADAS)].filter((parada) =>
-    parada.checkVisibility({ visibilityProperty: true }),
-  );
-  const [saida, entrada] = evento.shiftKey ? [paradas[0], paradas.at(-1)] : [paradas.at(-1), paradas[0]];
-  const foco = document.activeElement;
-  if (foco !== saida && !(evento.shiftKey && foco === caixa)) return;
-  evento.preventDefault();
-  entrada?.focus();
 }
 
 interface ComoAbre extends OndeFica {
@@ -95,17 +96,16 @@ export function criarPopover(): Popover {
       elemento.dataset.popover = '1';
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
-      const vigia = new AbortController();
-      elemento.addEventListener('keydown', (evento) => darAVolta(elemento, evento), { signal: vigia.signal });
+      const rolagem = new AbortController();
       const seFora = ({ target }: Event) => {
         if (!(target instanceof Node) || !elemento.contains(target)) fechar();
       };
       for (const gesto of onde?.fechaAoRolar ? ['wheel', 'touchmove'] : []) {
-        document.addEventListener(gesto, seFora, { capture: true, passive: true, signal: vigia.signal });
+        document.addEventListener(gesto, seFora, { capture: true, passive: true, signal: rolagem.signal });
       }
       const desistir = vigiarSaida(elemento, fechar);
       const largar = () => {
-        vigia.abort();
+        rolagem.abort();
         desistir();
       };
       atual = { elemento, ancora, onde, largar, devolverFoco: lembrarFoco(ancora) };
