@@ -24,7 +24,9 @@ function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSa
 
   const botao = (texto: string, aoClicar: () => unknown) =>
     el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, texto);
-  const outros = detalhe.canais.filter(({ id, tipo }) => tipo === 'voz' && id !== atual);
+  const outros = detalhe.canais.filter(
+    ({ id, tipo, bloqueado }) => tipo === 'voz' && id !== atual && !(bloqueado && souEu(membro)),
+  );
   const escolher = () =>
     menu.abrir([outros.map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
   const destinos = botao('🔀 Mover para…', escolher);
@@ -46,16 +48,16 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
   if (!detalhe || detalhe.dm || !membro) return null;
   const salaId = detalhe.sala.id;
   const direitos = direitosNa(detalhe, pagina.euId());
-  const mudavel = (cargo: Cargo) =>
-    direitos.darCargosA(membro) &&
-    direitos.mexerNoCargo(cargo) &&
-    (membro.cargos.includes(cargo.id) || direitos.podeDar(cargo));
+  const mudavel = (cargo: Cargo, tem: boolean) =>
+    direitos.darCargosA(membro) && direitos.mexerNoCargo(cargo) && (tem || direitos.podeDar(cargo));
+  const temCargo = ({ id }: Cargo) => membro.cargos.includes(id);
 
   function desenharCargo(cargo: Cargo): HTMLElement {
-    const muda = mudavel(cargo);
-    const chip = el('button', { type: 'button', disabled: !muda }, ponto(cargo.cor), cargo.nome);
-    let tem = membro?.cargos.includes(cargo.id) ?? false;
+    const chip = el('button', { type: 'button' }, ponto(cargo.cor), cargo.nome);
+    let tem = temCargo(cargo);
     function pintar(): void {
+      const muda = mudavel(cargo, tem);
+      chip.disabled = !muda;
       chip.className = tem ? 'chip ativo' : 'chip';
       chip.ariaPressed = String(tem);
       chip.title = muda ? `Clique para ${tem ? 'tirar' : 'dar'}` : cargo.nome;
@@ -63,14 +65,15 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
     chip.addEventListener('click', async () => {
       chip.disabled = true;
       const mudou = await darCargo({ nucleo, salaId }, usuarioId, cargo.id, !tem);
-      chip.disabled = false;
       if (mudou) tem = !tem;
       pintar();
+      // Desligado, o chip perdeu o foco de quem usa o teclado.
+      if (document.activeElement === document.body) chip.focus();
     });
     pintar();
     return chip;
   }
-  const chips = detalhe.cargos.filter((cargo) => membro.cargos.includes(cargo.id) || mudavel(cargo)).map(desenharCargo);
+  const chips = detalhe.cargos.filter((cargo) => temCargo(cargo) || mudavel(cargo, false)).map(desenharCargo);
 
   const botao = (texto: string, classe: string, fazer: () => unknown) => {
     const aoClicar = () => {
