@@ -1,3 +1,4 @@
+import { Acervo, type LinhaDeAcervo } from './acervo.ts';
 import {
   DISCO_CHEIO,
   extensaoDe,
@@ -10,7 +11,6 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
-import { texto } from './client/protocolo/campos.ts';
 import type { Figurinha } from './client/protocolo/registros.ts';
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import type { Banco } from './db/banco.ts';
@@ -27,17 +27,6 @@ const POR_EXTENSAO = new Map([
   ...[...TIPOS].map(([tipo, { extensao }]) => [extensao, tipo] as const),
   ['jpeg', 'image/jpeg'] as const,
 ]);
-
-interface LinhaDeFigurinha {
-  id: string;
-  sala_id: string;
-  nome: string;
-  tipo: string;
-  tamanho: number;
-  arquivo: string;
-  criado_por: string | null;
-  criado_em: number;
-}
 
 interface PedidoDeFigurinha {
   salaId: string;
@@ -61,6 +50,7 @@ export class Figurinhas {
   private readonly db: Banco;
   private readonly now: () => number;
   private readonly pasta: Pasta;
+  private readonly acervo: Acervo<LinhaDeAcervo>;
 
   constructor(
     db: Banco,
@@ -69,21 +59,22 @@ export class Figurinhas {
     this.db = db;
     this.now = now;
     this.pasta = new Pasta(raiz, 'caminho de figurinha fora da raiz', reservaBytes);
+    this.acervo = new Acervo(db, 'figurinhas', this.pasta);
   }
 
-  static publico({ id, nome, tipo }: LinhaDeFigurinha): Figurinha {
+  static publico({ id, nome, tipo }: LinhaDeAcervo): Figurinha {
     return { id, nome, tipo, animada: tipo === 'image/gif' || tipo === 'image/webp' };
   }
 
   listar(salaId: string): Figurinha[] {
     return this.db
-      .prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE sala_id = ? ORDER BY criado_em DESC, id')
+      .prepare<LinhaDeAcervo>('SELECT * FROM figurinhas WHERE sala_id = ? ORDER BY criado_em DESC, id')
       .all(salaId)
       .map(Figurinhas.publico);
   }
 
-  buscar(id: unknown): LinhaDeFigurinha | undefined {
-    return this.db.prepare<LinhaDeFigurinha>('SELECT * FROM figurinhas WHERE id = ?').get(texto(id) ?? '');
+  buscar(id: unknown): LinhaDeAcervo | undefined {
+    return this.acervo.buscar(id);
   }
 
   guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {
@@ -99,52 +90,36 @@ export class Figurinhas {
       return falha('O conteúdo do arquivo não corresponde a uma imagem válida.');
     }
     if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
-    const daSala = this.db
-      .prepare<{ total: number; iguais: number }>(
-        'SELECT count(*) AS total, ifnull(sum(lower(nome) = lower(?)), 0) AS iguais FROM figurinhas WHERE sala_id = ?',
-      )
-      .get(nome, salaId);
-    if ((daSala?.total ?? 0) >= LIMITES.porSala) {
+    const { total, repetido } = this.acervo.lugar(salaId, nome);
+    if (total >= LIMITES.porSala) {
       return falha(`A sala já tem ${LIMITES.porSala} figurinhas. Apague uma para adicionar outra.`);
     }
-    if (daSala?.iguais) return falha('Já existe uma figurinha com esse nome nesta sala.');
+    if (repetido) return falha('Já existe uma figurinha com esse nome nesta sala.');
 
     const id = nomeAoAcaso(16);
-    const figurinha = { id, nome, tipo, tamanho: conteudo.length, arquivo: `${salaId}/${id}.${conhecido.extensao}` };
-    const linha = { ...figurinha, sala_id: salaId, criado_por: usuarioId, criado_em: this.now() };
-    // A linha vem antes: se a sala foi excluída enquanto a imagem chegava, nada vai para o disco.
-    this.db
-      .prepare(
-        `INSERT INTO figurinhas (id, sala_id, nome, tipo, tamanho, arquivo, criado_por, criado_em)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(id, salaId, nome, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
-    try {
-      this.pasta.gravar(linha.arquivo, conteudo);
-    } catch (erro) {
-      this.esquecer(linha);
-      throw erro;
-    }
+    const linha: LinhaDeAcervo = {
+      id,
+      sala_id: salaId,
+      nome,
+      tipo,
+      tamanho: conteudo.length,
+      arquivo: `${salaId}/${id}.${conhecido.extensao}`,
+      criado_por: usuarioId,
+      criado_em: this.now(),
+    };
+    this.acervo.guardar(linha, conteudo);
     return { ok: true, figurinha: Figurinhas.publico(linha) };
   }
 
   remover(salaId: string, figurinhaId: string): boolean {
-    const linha = this.buscar(figurinhaId);
-    if (linha?.sala_id !== salaId) return false;
-    this.esquecer(linha);
-    return true;
-  }
-
-  private esquecer({ id, arquivo }: Pick<LinhaDeFigurinha, 'id' | 'arquivo'>): void {
-    this.pasta.remover(arquivo);
-    this.db.prepare('DELETE FROM figurinhas WHERE id = ?').run(id);
+    return this.acervo.remover(salaId, figurinhaId);
   }
 
   get raiz(): string {
     return this.pasta.raiz;
   }
 
-  caminho({ arquivo }: Pick<LinhaDeFigurinha, 'arquivo'>): string {
+  caminho({ arquivo }: Pick<LinhaDeAcervo, 'arquivo'>): string {
     return this.pasta.caminho(arquivo);
   }
 

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { Acervo, type LinhaDeAcervo } from './acervo.ts';
 import {
   DISCO_CHEIO,
   extensaoDe,
@@ -61,16 +62,8 @@ const POR_EXTENSAO = new Map([
   ['webm', 'audio/webm'],
 ]);
 
-interface LinhaDeSom {
-  id: string;
-  sala_id: string;
-  nome: string;
+interface LinhaDeSom extends LinhaDeAcervo {
   emoji: string | null;
-  tipo: string;
-  tamanho: number;
-  arquivo: string;
-  criado_por: string | null;
-  criado_em: number;
 }
 
 interface ArquivoDeSom {
@@ -107,6 +100,7 @@ export class Sons {
   private readonly db: Banco;
   private readonly now: () => number;
   private readonly pasta: Pasta;
+  private readonly acervo: Acervo<LinhaDeSom>;
 
   constructor(
     db: Banco,
@@ -115,6 +109,7 @@ export class Sons {
     this.db = db;
     this.now = now;
     this.pasta = new Pasta(raiz, 'caminho de som fora da raiz', reservaBytes);
+    this.acervo = new Acervo(db, 'sons', this.pasta);
   }
 
   static publico({ id, nome, emoji, tipo, criado_em: criadoEm }: LinhaDeSom): Som {
@@ -134,7 +129,7 @@ export class Sons {
   }
 
   buscar(id: unknown): LinhaDeSom | undefined {
-    return this.db.prepare<LinhaDeSom>('SELECT * FROM sons WHERE id = ?').get(texto(id) ?? '');
+    return this.acervo.buscar(id);
   }
 
   private conferir({ nomeArquivo, tipoBruto, conteudo }: ArquivoDeSom): Resultado<{
@@ -160,15 +155,11 @@ export class Sons {
     if (!nome) return falha('Dê um nome ao som.');
     const conferido = this.conferir(pedido);
     if (!conferido.ok) return conferido;
-    const daSala = this.db
-      .prepare<{ total: number; iguais: number }>(
-        'SELECT count(*) AS total, ifnull(sum(lower(nome) = lower(?)), 0) AS iguais FROM sons WHERE sala_id = ?',
-      )
-      .get(nome, salaId);
-    if ((daSala?.total ?? 0) >= LIMITES.porSala) {
+    const { total, repetido } = this.acervo.lugar(salaId, nome);
+    if (total >= LIMITES.porSala) {
       return falha(`A sala já tem ${LIMITES.porSala} sons. Apague um para adicionar outro.`);
     }
-    if (daSala?.iguais) return falha('Já existe um som com esse nome nesta sala.');
+    if (repetido) return falha('Já existe um som com esse nome nesta sala.');
 
     const { tipo, extensao, conteudo } = conferido;
     const id = nomeAoAcaso(16);
@@ -183,32 +174,12 @@ export class Sons {
       criado_por: usuarioId,
       criado_em: this.now(),
     };
-    // A linha vem antes: se a sala foi excluída enquanto o som chegava, nada vai para o disco.
-    this.db
-      .prepare(
-        `INSERT INTO sons (id, sala_id, nome, emoji, tipo, tamanho, arquivo, criado_por, criado_em)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(id, salaId, nome, linha.emoji, tipo, linha.tamanho, linha.arquivo, usuarioId, linha.criado_em);
-    try {
-      this.pasta.gravar(linha.arquivo, conteudo);
-    } catch (erro) {
-      this.esquecer(linha);
-      throw erro;
-    }
+    this.acervo.guardar(linha, conteudo);
     return { ok: true, som: Sons.publico(linha) };
   }
 
   remover(salaId: string, somId: string): boolean {
-    const linha = this.buscar(somId);
-    if (linha?.sala_id !== salaId) return false;
-    this.esquecer(linha);
-    return true;
-  }
-
-  private esquecer({ id, arquivo }: Pick<LinhaDeSom, 'id' | 'arquivo'>): void {
-    this.pasta.remover(arquivo);
-    this.db.prepare('DELETE FROM sons WHERE id = ?').run(id);
+    return this.acervo.remover(salaId, somId);
   }
 
   get raiz(): string {

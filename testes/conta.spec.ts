@@ -1,12 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, SENHA } from './pessoas.ts';
+import { abrirPessoa, criarSala, pedirComo, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { compartilharTela, porTelaDeProva } from './tela.ts';
 import { abrirSocket, entrar } from './tempo-real.ts';
+import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '50', PUSH_CONTATO: 'mailto:oi@x.test' });
+  servidor = await subirServidor({
+    CADASTRO_BURST: '50',
+    PUSH_CONTATO: 'mailto:oi@x.test',
+    FUNDADOR_EMAIL: 'chefe@x.test',
+  });
 });
 test.afterAll(() => servidor.parar());
 
@@ -71,6 +77,19 @@ test('a foto é recortada no aparelho, sobe uma vez só e aparece em toda parte'
   await page.getByRole('button', { name: 'Remover' }).click();
   await expect(page.getByText('Foto removida.')).toBeVisible();
   await expect(fotos).toHaveCount(0);
+
+  // Uma foto grande demora a abrir, e quem já mandou salvar não precisa mandar de novo.
+  await page.evaluate(() => {
+    const { decode } = HTMLImageElement.prototype;
+    HTMLImageElement.prototype.decode = async function () {
+      await new Promise((pronto) => setTimeout(pronto, 500));
+      return decode.call(this);
+    };
+  });
+  await abrirMenu(page, 'Foto de perfil');
+  await arquivo.setInputFiles({ name: 'foto.png', mimeType: 'image/png', buffer: FOTO });
+  await salvar.click();
+  await expect(page.getByText('Foto atualizada.')).toBeVisible();
 
   await abrirMenu(page, 'Capa do perfil');
   await expect(page.getByText(/^A capa do perfil é exclusiva para doadores/)).toBeVisible();
@@ -258,6 +277,18 @@ test('a pessoa leva os seus dados, esconde o que joga e exclui a conta em todas 
   for (const aba of [page, outraAba]) await aba.waitForURL(`${servidor.url}/`);
   await page.goto(`${servidor.url}/app`);
   await page.waitForURL('**/entrar?*');
+});
+
+test('a conta que acaba no meio de uma transmissão sai da página sem que o navegador pergunte nada', async ({
+  browser,
+}) => {
+  const chefe = await abrirPessoa(browser, servidor.url, 'Chefe', '/version', 'chefe@x.test');
+  const [ana] = await abrirTurma(browser, servidor.url, ['Ana'], { antesDeAbrir: ([dona]) => porTelaDeProva(dona) });
+  const { post } = await pedirComo<{ post: { id: number } }>(ana, 'POST', '/comunidade/posts', { texto: 'oi' });
+  await entrarNaVoz(ana);
+  await compartilharTela(ana);
+  await pedirComo(chefe, 'POST', `/comunidade/moderacao/posts/${post.id}`, { acao: 'banir' });
+  await ana.waitForURL(`${servidor.url}/`);
 });
 
 test('o nome, a biografia e o jogo de alguém aparecem na hora a quem está na sala', async ({ browser }) => {

@@ -5,7 +5,7 @@ import { abrirPessoa, pedirComo } from './pessoas.ts';
 const SEM_FILTRO = { ruido: 'desligado', sensAuto: false, sensDb: -100, eco: false, ganhoAuto: false };
 
 /** O tom de cada pessoa, em hertz: pelo som se sabe quem ouve quem. */
-const TONS = { Ana: 600, Bia: 900, Caio: 1300, Duda: 1900 } as const;
+export const TONS = { Ana: 600, Bia: 900, Caio: 1300, Duda: 1900, Edu: 2500, Flor: 3300 } as const;
 export type Nome = keyof typeof TONS;
 
 /** Estas pessoas na mesma sala, cada uma com o seu tom no lugar do microfone. `em` leva alguém por outro endereço do servidor. */

@@ -40,11 +40,14 @@ function porImagem(altura: number): void {
     const trilha = new (Reflect.get(window, 'MediaStreamTrackGenerator'))({ kind: 'video' });
     const escritor = trilha.writable.getWriter();
     const comeco = performance.now();
+    let ultimo = 0;
     const relogio = setInterval(() => {
       if (trilha.readyState === 'ended') return clearInterval(relogio);
       const devidos = Math.floor(((performance.now() - comeco) * 60) / 1000);
-      if (devidos <= imagem.feitos) return;
-      imagem.feitos = devidos;
+      if (devidos <= ultimo) return;
+      ultimo = devidos;
+      // Só o que se entregou: um quadro que o relógio desta página pulou nunca foi de ninguém.
+      imagem.feitos++;
       const ida = devidos % (2 * QUADROS - 2);
       const dados = quadros[ida < QUADROS ? ida : 2 * QUADROS - 2 - ida] as Uint8Array<ArrayBuffer>;
       const timestamp = Math.round((devidos * 1e6) / 60);
@@ -123,14 +126,17 @@ try {
 
   for (const pessoa of plateia) await assistir(pessoa);
   await dona.waitForTimeout(9000);
-  const contar = async () => ({
-    feitos: await dona.evaluate<number>('imagem.feitos'),
-    vistos: await Promise.all(
-      plateia.map((page) =>
-        video(page).evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
+  /** Cada página conta os quadros pelo próprio relógio: uma resposta que demora não parece um quadro perdido. */
+  const contar = () =>
+    Promise.all([
+      dona.evaluate(() => [Reflect.get(window, 'imagem').feitos, performance.now()]),
+      ...plateia.map((page) =>
+        video(page).evaluate((video: HTMLVideoElement) => [
+          video.getVideoPlaybackQuality().totalVideoFrames,
+          performance.now(),
+        ]),
       ),
-    ),
-  });
+    ]);
   await medir({
     nome: `quadros perdidos de ${LINHAS}p60 para ${ESPECTADORES}, no pior deles`,
     teto: 5,
@@ -139,8 +145,10 @@ try {
       const antes = await contar();
       await dona.waitForTimeout(SEGUNDOS * 1000);
       const depois = await contar();
-      const feitos = depois.feitos - antes.feitos;
-      return 100 * (1 - Math.min(...depois.vistos.map((total, i) => total - (antes.vistos[i] ?? 0))) / feitos);
+      const [feitos = 0, ...vistos] = depois.map(
+        ([quadros, quando], i) => (quadros - antes[i]?.[0]) / (quando - antes[i]?.[1]),
+      );
+      return 100 * (1 - Math.min(...vistos) / feitos);
     },
   });
   const linhas = plateia.map((page) => video(page).evaluate((video: HTMLVideoElement) => video.videoHeight));

@@ -323,16 +323,12 @@ try {
   for (const pessoa of doze) await canalDeVoz(pessoa).click();
   await Promise.all(doze.map((pessoa) => ouvirTodas(pessoa, 11)));
   console.log(`  doze pessoas se ouvem em ${((performance.now() - comeco) / 1000).toFixed(1)} s`);
-  await medir({
-    nome: 'processador por pessoa numa chamada de doze',
-    teto: 25,
-    unidade: ' % de um núcleo',
-    async rodada() {
-      const antes = await gasto(navegador);
-      await doze[0]?.waitForTimeout(SEGUNDOS * 1000);
-      return (100 * ((await gasto(navegador)) - antes)) / SEGUNDOS / doze.length;
-    },
-  });
+  // Doze computadores num só: o que cada uma gasta só diz algo ao lado das conexões nuas.
+  const porPessoa = async () => Math.round((100 * (await gastoEm())) / SEGUNDOS / doze.length);
+  const nossas = await porPessoa();
+  for (const pessoa of doze) await sair(pessoa);
+  await ligarTodasNuas(doze);
+  console.log(`  cada uma gasta ${nossas} % de um núcleo; com conexões nuas, ${await porPessoa()} %`);
 } finally {
   await navegador.close();
   await servidor.parar();

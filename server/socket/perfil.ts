@@ -5,7 +5,7 @@ import type { Base } from './contexto.ts';
 const INTERVALO_MS = 1000;
 
 /** Um nome, uma foto ou um nível novo aparecem na hora a quem convive com a pessoa. */
-export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuarios, log }: Base) {
+export function criarPerfilAoVivo({ salas, amigos, voz, conexoes, config, paraUsuarios, log }: Base) {
   function mostrar(usuarioId: string): void {
     const pessoa = buscarPessoa(salas.db, usuarioId);
     if (!pessoa) return;
@@ -26,9 +26,10 @@ export function criarPerfilAoVivo({ salas, amigos, conexoes, config, paraUsuario
   return function aoMudarPerfil(usuarioId: string): void {
     const pessoa = buscarPessoa(salas.db, usuarioId);
     if (!pessoa) return;
-    const { usuario, cor, avatar } = pessoa;
+    const { id, usuario, cor, avatar } = pessoa;
     // As conversas e a voz já abertas usam o nome e a foto novos sem religar.
-    for (const conexao of conexoes.da(usuarioId)) Object.assign(conexao.data.conta, { usuario, cor, avatar });
+    for (const conexao of conexoes.da(id)) Object.assign(conexao.data.conta, { usuario, cor, avatar });
+    voz.mudarPessoa({ id, usuario, cor, avatar });
     avisar(usuarioId);
   };
 }

@@ -147,6 +147,7 @@ test('um perfil novo vale na hora nas conexões abertas, e chega a quem convive 
   const sala = tr.criarSala('ana', 'bia');
   const [ana, bia, fora] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('fora')];
   for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId: sala.id });
+  await bia.pedir('voz:entrar', { canalId: sala.voz });
   await Promise.all([ana.ouviu(), fora.ouviu()]);
   tr.contas.trocarNome('bia', 'Beatriz');
   tr.contas.definirBio('bia', 'oi');
@@ -158,4 +159,7 @@ test('um perfil novo vale na hora nas conexões abertas, e chega a quem convive 
   bia.socket.emit('chat:digitando', { salaId: sala.id, canalId: sala.texto });
   await bia.ouviu();
   expect((await ana.ouviuDe('chat:digitando'))[0]?.usuario.usuario).toBe('Beatriz');
+  bia.socket.emit('voz:estado', { mudo: true });
+  await bia.ouviu();
+  expect((await ana.ouviuDe('voz:estado'))[0]?.participantes).toMatchObject([{ usuario: 'Beatriz' }]);
 });

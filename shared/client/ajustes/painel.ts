@@ -2,7 +2,7 @@ import type { CascaDaSala } from '../cache-salas.ts';
 import { moverNaVoz } from '../canais/mover.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Cargo } from '../protocolo/registros.ts';
+import type { Canal, Cargo } from '../protocolo/registros.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
@@ -14,25 +14,28 @@ import { ponto } from './pecas.ts';
 function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSala): HTMLElement[] {
   const { pagina, menu } = nucleo;
   const { mover, souEu } = direitosNa(detalhe, pagina.euId());
-  const [atual] =
+  const atual = () =>
     Object.entries(pagina.estado.vozes).find(([, pessoas]) =>
       pessoas.some(({ usuarioId }) => usuarioId === membro.id),
-    ) ?? [];
-  if (!atual || !mover(membro)) return [];
+    )?.[0];
+  if (!atual() || !mover(membro)) return [];
   const levar = (canalId: string | null) =>
     moverNaVoz(nucleo, { salaId: detalhe.sala.id, usuarioId: membro.id, canalId });
 
   const botao = (texto: string, aoClicar: () => unknown) =>
     el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, texto);
-  const outros = detalhe.canais.filter(
-    ({ id, tipo, bloqueado }) => tipo === 'voz' && id !== atual && !(bloqueado && souEu(membro)),
-  );
+  // O cartão continua aberto depois de mover: os outros canais são os de agora.
+  const outros = () => {
+    const onde = atual();
+    const entra = ({ bloqueado }: Canal) => !bloqueado || !souEu(membro);
+    return detalhe.canais.filter((canal) => canal.tipo === 'voz' && canal.id !== onde && entra(canal));
+  };
   const escolher = () =>
-    menu.abrir([outros.map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
+    menu.abrir([outros().map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
   const destinos = botao('🔀 Mover para…', escolher);
   destinos.ariaHasPopup = 'menu';
   return [
-    ...(outros.length > 0 ? [destinos] : []),
+    ...(outros().length > 0 ? [destinos] : []),
     ...(souEu(membro) ? [] : [botao('📴 Desconectar da voz', () => levar(null))]),
   ];
 }

@@ -78,18 +78,21 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
     );
   });
 
-  const desenharBolhas = guardadas<{ salaId: string; outro: PessoaPublica }>(({ salaId, outro }) =>
-    el(
+  const desenharBolhas = guardadas<{ salaId: string; outro: PessoaPublica }>(({ salaId, outro }) => {
+    const foto = avatar({ ...outro, fundo: null });
+    // Sem isto, o próximo anúncio da pessoa vestiria a borda dela aqui.
+    delete foto.dataset.uid;
+    return el(
       'button',
       { type: 'button', class: 'bolha nao-lida com-badge', title: outro.usuario, onclick: () => abrir(salaId) },
-      avatar({ ...outro, fundo: null }),
+      foto,
       el('span', { class: 'bolha-badge bolha-extra' }),
-    ),
-  );
+    );
+  });
 
   function desenhar(): void {
     const conversas = estado.conversas ?? [];
-    const vazia = el('p', { class: 'dica sem-conversas' }, 'Suas conversas diretas aparecem aqui.');
+    const vazia = el('p', { class: 'vazio' }, 'Suas conversas diretas aparecem aqui.');
     mantendoFoco(lista, () => {
       const emOrdem = linhas(
         conversas.map(({ ultimaEm: _, ...dm }) => ({ ...dm, ativa: dm.salaId === estado.pedida })),

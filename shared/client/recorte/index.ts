@@ -32,6 +32,8 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   const deCapa = formato === 'capa';
   let aberta: { recorte: Recorte; largar: () => void } | null = null;
   let ocupado = false;
+  /** Uma foto grande leva tempo para abrir, e quem já manda salvar espera por ela. */
+  let abrindo: Promise<void> | null = null;
 
   const agora = el('div', { class: deCapa ? 'img-previa img-previa-capa' : 'img-previa' });
   if (urlAtual) {
@@ -50,7 +52,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
       const [escolhido] = arquivo.files ?? [];
       // O mesmo arquivo pode ser escolhido de novo.
       arquivo.value = '';
-      if (escolhido) abrir(escolhido);
+      if (escolhido) abrindo = abrir(escolhido);
     },
   });
   const escolher = el(
@@ -68,9 +70,14 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   );
 
   async function abrir(escolhido: File): Promise<void> {
+    escolher.disabled = true;
     const lida = await abrirImagem(escolhido);
-    if (!lida.ok) return aviso(lida.erro, true);
-    // Uma foto grande leva tempo para abrir, e o diálogo pode ter fechado.
+    escolher.disabled = false;
+    if (!lida.ok) {
+      escolher.focus();
+      return aviso(lida.erro, true);
+    }
+    // Enquanto isso o diálogo pode ter fechado.
     if (!conteudo.isConnected) return lida.largar();
     aberta?.largar();
     const previa = criarPrevia({ formato, perfil, token });
@@ -99,6 +106,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
     if (feito) fechar();
   }
   async function salvar(): Promise<boolean> {
+    await abrindo;
     const blob = await aberta?.recorte.gerarBlob();
     if (blob) return aoSalvar(blob);
     aviso(aberta ? 'Não consegui processar a imagem.' : 'Escolha uma imagem primeiro.', true);
