@@ -160,6 +160,9 @@ test('pedidos que se cruzam viram amizade, e quem exclui a conta some das listas
   const [ana, bia] = [await abrirPessoa(browser, servidor.url, 'Ana'), await abrirPessoa(browser, servidor.url, 'Bia')];
   await aba(ana, 'Adicionar amigo').click();
   await aba(bia, 'Adicionar amigo').click();
+  // O código que se passa adiante é o do nome de agora.
+  await pedirComo(ana, 'POST', '/perfil/nome', { usuario: 'Aninha' });
+  await expect(ana.locator('.meu-codigo')).toContainText('Aninha#');
   for (const [page, outra] of [
     [ana, bia],
     [bia, ana],

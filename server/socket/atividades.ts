@@ -19,36 +19,52 @@ function lerMusica(valor: unknown): MusicaOuvindo | null {
 
 /** O que cada pessoa joga e ouve, contado pelo aplicativo dela; o jogo, também pela Steam. */
 export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }) {
-  const { conexoes, contas, steam, atividades: historico, ouvir, aoMudarSala } = base;
+  const { conexoes, contas, salas, steam, atividades: historico, ouvir, aoMudarSala } = base;
   const { estaOnline, verAgora, avisarPresencaDeTodoJeito, lembrarStatus } = presenca;
   const jogos = new Map<string, string>();
   const jogosNaSteam = new Map<string, string>();
   const musicas = new Map<string, MusicaOuvindo>();
 
   // Quem se esconde não joga nem ouve nada: de fora, não se distingue de quem saiu.
-  const jogoDe = (usuarioId: string) =>
-    (estaOnline(usuarioId) && (jogos.get(usuarioId) ?? jogosNaSteam.get(usuarioId))) || null;
-  const musicaDe = (usuarioId: string) => (estaOnline(usuarioId) && musicas.get(usuarioId)) || null;
+  const seVisivel = <T>(usuarioId: string, valor: T | undefined) =>
+    valor !== undefined && estaOnline(usuarioId) ? valor : null;
+  const jogoDe = (usuarioId: string) => seVisivel(usuarioId, jogos.get(usuarioId) ?? jogosNaSteam.get(usuarioId));
+  const musicaDe = (usuarioId: string) => seVisivel(usuarioId, musicas.get(usuarioId));
 
-  function avisarAtividade(usuarioId: string): void {
-    const jogo = jogoDe(usuarioId);
-    for (const salaId of conexoes.salasCom(usuarioId)) aoMudarSala(salaId, 'sala:atividade', { usuarioId, jogo });
+  interface OQueMostrar {
+    jogo: boolean;
+    musica: boolean;
+  }
+
+  /** As salas que viram alguém jogar ou ouvir algo: com outra na tela da pessoa, elas ainda precisam ver que acabou. */
+  const sabem = new Map<string, Set<string>>();
+  function quemSabe(usuarioId: string): Set<string> {
+    const antes = [...(sabem.get(usuarioId) ?? [])].filter((salaId) => salas.ehMembro(salaId, usuarioId));
+    const todas = new Set([...antes, ...conexoes.salasCom(usuarioId)]);
+    if (jogoDe(usuarioId) || musicaDe(usuarioId)) sabem.set(usuarioId, todas);
+    else sabem.delete(usuarioId);
+    return todas;
+  }
+
+  function mostrar(usuarioId: string, aQuem: Iterable<string>, oQue: OQueMostrar): void {
+    const [jogo, musica] = [jogoDe(usuarioId), musicaDe(usuarioId)];
+    for (const salaId of aQuem) {
+      if (oQue.jogo) aoMudarSala(salaId, 'sala:atividade', { usuarioId, jogo });
+      if (oQue.musica) aoMudarSala(salaId, 'sala:ouvindo', { usuarioId, musica });
+    }
   }
 
   /** Só uma mudança no que os outros veem vira aviso. */
   function mudar(usuarioId: string, fazer: () => void): void {
-    const jogo = jogoDe(usuarioId);
-    const musica = musicaDe(usuarioId);
+    const [jogo, musica] = [jogoDe(usuarioId), musicaDe(usuarioId)];
     fazer();
-    if (jogoDe(usuarioId) !== jogo) {
-      avisarAtividade(usuarioId);
-      historico.registrar(usuarioId, jogoDe(usuarioId));
-    }
     const agora = musicaDe(usuarioId);
-    if (agora?.artista === musica?.artista && agora?.titulo === musica?.titulo) return;
-    for (const salaId of conexoes.salasCom(usuarioId)) {
-      aoMudarSala(salaId, 'sala:ouvindo', { usuarioId, musica: agora });
-    }
+    const mudou = {
+      jogo: jogoDe(usuarioId) !== jogo,
+      musica: agora?.artista !== musica?.artista || agora?.titulo !== musica?.titulo,
+    };
+    if (mudou.jogo || mudou.musica) mostrar(usuarioId, quemSabe(usuarioId), mudou);
+    if (mudou.jogo) historico.registrar(usuarioId, jogoDe(usuarioId));
   }
 
   function guardar<T>(mapa: Map<string, T>, usuarioId: string, valor: T | null): void {
@@ -92,9 +108,12 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
     atividadesDaSala: (salaId: string) => naSala(salaId, jogoDe),
     ouvindoNaSala: (salaId: string) => naSala(salaId, musicaDe),
 
-    /** Quem abre uma sala mostra a ela o que está jogando. */
+    /** Quem abre uma sala mostra a ela o que está jogando e ouvindo. */
     mostrarDeNovo(usuarioId: string): void {
-      if (jogoDe(usuarioId)) avisarAtividade(usuarioId);
+      const tem = { jogo: jogoDe(usuarioId) !== null, musica: musicaDe(usuarioId) !== null };
+      if (!tem.jogo && !tem.musica) return;
+      quemSabe(usuarioId);
+      mostrar(usuarioId, conexoes.salasCom(usuarioId), tem);
     },
 
     esquecerAtividades: (usuarioId: string): void =>

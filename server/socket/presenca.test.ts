@@ -137,6 +137,16 @@ test('o jogo e a música aparecem a quem está na sala, e somem com quem se esco
   expect(await atividades(ana)).toEqual(['Damas', 'Valsa']);
   expect(await ana.pedir('sala:entrar', { salaId: sala.id })).toMatchObject({ atividades: { bia: 'Damas' } });
 
+  // Quem viu começar vê acabar, mesmo que a pessoa já tenha outra sala na tela.
+  await ana.ouviu();
+  bia.socket.emit('sala:sair', { salaId: sala.id });
+  expect(await dizer('sala:ouvindo', { musica: null })).toEqual([null]);
+  expect(await dizer('sala:atividade', { jogo: '' })).toEqual([null]);
+  expect(await dizer('sala:atividade', { jogo: 'Damas' })).toEqual([]);
+  expect(await dizer('sala:ouvindo', { musica: { artista: 'A', titulo: 'Valsa' } })).toEqual([]);
+  await bia.pedir('sala:entrar', { salaId: sala.id });
+  expect(await atividades(ana)).toEqual(['Damas', 'Valsa']);
+
   await ana.ouviu();
   bia.socket.close();
   await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);

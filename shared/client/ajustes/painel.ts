@@ -70,7 +70,7 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
       const mudou = await darCargo({ nucleo, salaId }, usuarioId, cargo.id, !tem);
       if (mudou) tem = !tem;
       pintar();
-      // Desligado, o chip perdeu o foco de quem usa o teclado.
+      // Desligado, ele perdeu o foco de quem usa o teclado.
       if (document.activeElement === document.body) chip.focus();
     });
     pintar();

@@ -3,12 +3,18 @@ import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { tagDe } from './relacao.ts';
 
-/** O próprio nome e código, para passar a quem ainda não é amigo. */
-function meuCodigo(tag: string): HTMLElement {
+/** O próprio nome e código, para passar a quem ainda não é amigo. O nome de antes já não acharia ninguém. */
+function meuCodigo({ estado, observar }: Nucleo['pagina']): HTMLElement | null {
+  if (!estado.eu?.codigo) return null;
+  const tag = el('span', {}, tagDe(estado.eu));
+  const parar = observar(['eu'], () => {
+    if (!tag.isConnected) parar();
+    else if (estado.eu) tag.textContent = tagDe(estado.eu);
+  });
   const copiar = el('button', { type: 'button', class: 'btn btn-fantasma' }, 'Copiar');
   copiar.addEventListener('click', async () => {
     try {
-      await navigator.clipboard.writeText(tag);
+      await navigator.clipboard.writeText(tag.textContent ?? '');
       copiar.textContent = 'Copiado!';
     } catch {
       copiar.textContent = 'Copie com Ctrl+C';
@@ -20,7 +26,6 @@ function meuCodigo(tag: string): HTMLElement {
 
 /** O pedido de amizade a quem não está na tela: pelo nome e pelo código. */
 export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => unknown): HTMLElement {
-  const { eu } = pagina.estado;
   const resposta = el('p', { class: 'adicionar-resposta', role: 'status' });
   const enviar = el('button', { class: 'btn btn-primario', disabled: true }, 'Enviar pedido de amizade');
   let esperando = false;
@@ -89,7 +94,7 @@ export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => un
     ),
     el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, entrada), enviar),
     resposta,
-    Boolean(eu?.codigo) && eu !== null && meuCodigo(tagDe(eu)),
+    meuCodigo(pagina),
   );
   return formulario;
 }
