@@ -252,6 +252,8 @@ test('a ordem dos cargos muda arrastando e pelo menu, um degrau por vez', async 
   // Sem esperar pela primeira mudança.
   await linha('Um').dragTo(linha('Três'), { targetPosition: abaixo });
   await expect(nomes).toHaveText(['Quatro', 'Dois', 'Três', 'Um']);
+  // Largado no próprio lugar, ele fica.
+  await linha('Quatro').dragTo(linha('Quatro'), { sourcePosition: acima, targetPosition: abaixo });
   await linha('Dois').getByRole('button', { name: 'Mais opções' }).focus();
   await ana.keyboard.press('Enter');
   await ana.keyboard.press('Enter');

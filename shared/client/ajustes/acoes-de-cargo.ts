@@ -10,9 +10,13 @@ export async function criarCargo({ nucleo, salaId, detalhe, mudarSala, irPara }:
   const resposta = await tentar(pedir('POST', `/salas/${salaId}/cargos`, novo));
   if (!resposta) return;
   const { cargo } = resposta;
-  const { cargos } = detalhe();
-  // A lista nova vem por outro caminho, e pode chegar depois.
-  if (!cargos.some(({ id }) => id === cargo.id)) mudarSala({ cargos: [...cargos, { ...cargo, membros: 0 }] });
+  const { cargos, eu } = detalhe();
+  // A lista nova e a altura de quem criou vêm por outro caminho, e podem chegar depois. O cargo nasce embaixo dela.
+  const conhecido = cargos.some(({ id }) => id === cargo.id);
+  mudarSala({
+    cargos: conhecido ? cargos : [...cargos, { ...cargo, membros: 0 }],
+    eu: { ...eu, nivel: Math.max(eu.nivel, cargo.posicao + 1) },
+  });
   irPara('cargos', cargo.id);
 }
 
@@ -52,7 +56,8 @@ export async function moverCargo(tela: Tela, cargoId: string, { alvo, lado }: De
   for (let restam = tela.detalhe().cargos.length; restam > 0; restam--) {
     const ids = tela.detalhe().cargos.map(({ id }) => id);
     const [de, junto] = [ids.indexOf(cargoId), ids.indexOf(alvo)];
-    const para = junto + (lado === 'abaixo' ? 1 : 0) - (de < junto ? 1 : 0);
+    const vao = junto + (lado === 'abaixo' ? 1 : 0);
+    const para = vao - (de < vao ? 1 : 0);
     if (de < 0 || junto < 0 || de === para) return;
     const sobe = para < de;
     const pulado = ids[sobe ? de - 1 : de + 1];

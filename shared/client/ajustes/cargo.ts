@@ -57,7 +57,9 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
       icone(VOLTAR),
       'Voltar',
     );
-    const criar = botaoDeIcone('Criar cargo', ICONES.novo, () => segurar() || criarCargo(tela), { id: 'criar' });
+    // O editor do cargo novo tem o mesmo botão no mesmo lugar: um clique duplo criaria dois.
+    const aoCriar = ({ detail }: MouseEvent) => detail > 1 || segurar() || criarCargo(tela);
+    const criar = botaoDeIcone('Criar cargo', ICONES.novo, aoCriar, { id: 'criar' });
     const linhas = detalhe().cargos.map((outro) => {
       const este = outro.id === id;
       return el(

@@ -30,6 +30,7 @@ export function criarListaLonga<T>(lista: HTMLElement, desenhar: (item: T) => HT
     itens = novos;
     if (deNovo) ate = LOTE;
     refazer(lista, [...noAlto, ...itens.slice(0, ate).map(desenhar), fim]);
+    if (deNovo) lista.scrollTop = 0;
     olhar();
   };
 }

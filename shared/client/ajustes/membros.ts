@@ -88,7 +88,7 @@ export const secaoMembros: Secao = (tela) => {
     return el('span', { class: 'chips' }, ...chips, pode && cargos.some(falta) && mais);
   }
 
-  function desenharOpcoes(membro: MembroDaSala): HTMLElement {
+  function opcoesDe(membro: MembroDaSala) {
     const { souEu, mudarApelidoDe, expulsar: podeExpulsar } = direitos();
     const apelido = mudarApelidoDe(membro) && {
       texto: souEu(membro) ? 'Alterar meu apelido' : 'Alterar apelido',
@@ -99,11 +99,15 @@ export const secaoMembros: Secao = (tela) => {
       classe: 'perigo',
       aoClicar: () => expulsar(nucleo, salaId, membro),
     };
-    const mais = botaoDeIcone('Mais opções', ICONES.mais, () => abrirPop(menu, mais, [[apelido], [expulsao]]), {
+    return [[apelido], [expulsao]];
+  }
+  function desenharOpcoes(membro: MembroDaSala): HTMLElement {
+    // Escolhidas de novo ao abrir: um direito que acaba de sair ainda não refez a linha.
+    const mais = botaoDeIcone('Mais opções', ICONES.mais, () => abrirPop(menu, mais, opcoesDe(membro)), {
       id: `opções ${membro.id}`,
       nome: `Mais opções para ${membro.usuario}`,
     });
-    return el('span', { class: 'pessoa-acoes' }, (apelido || expulsao) && mais);
+    return el('span', { class: 'pessoa-acoes' }, opcoesDe(membro).flat().some(Boolean) && mais);
   }
 
   const mostrarLinhas = criarListaLonga(tabela, (membro: MembroDaSala) =>

@@ -8,10 +8,10 @@ const codigo = `
   const nucleo = criarNucleo({ servidor: '', token: () => null }, ligacaoDeTeste().ligacao);
   const pessoa = (id, nivel, cargos = [], papel = 'membro') =>
     ({ id, usuario: id, nome_conta: id, apelido: null, cor: '#123456', avatar: null, cor_cargo: null, nivel, cargos, papel });
-  const cargo = (id, posicao) => ({ id, nome: id, cor: null, posicao });
-  const membros = [pessoa('Dona', 9, [], 'dono'), pessoa('Eu', 2, ['Médio']), pessoa('Par', 2, ['Médio']), pessoa('Novo', 0)];
+  const cargo = (id, posicao, permissoes = 0) => ({ id, nome: id, cor: null, posicao, permissoes });
+  const membros = [pessoa('Dona', 9, [], 'dono'), pessoa('Eu', 2, ['Médio']), pessoa('Par', 2, ['Médio']), pessoa('Novo', 0), pessoa('Guarda', 1, ['Forte'])];
   window.abrir = (quem, permissoes, dm = null) => {
-    const cargos = [cargo('Alto', 3), cargo('Médio', 2), cargo('Baixo', 1)];
+    const cargos = [cargo('Alto', 3), cargo('Médio', 2), cargo('Baixo', 1), cargo('Forte', 1, 64)];
     const eu = { permissoes, nivel: 2 };
     nucleo.pagina.mudar({ eu: { id: 'Eu' }, detalhe: { dm, papel: 'membro', eu, membros, cargos, canais: [], sala: { id: 's' } } });
     document.querySelector('[data-popover]')?.remove();
@@ -54,6 +54,12 @@ test('o painel de cada um só oferece o que vale, e o cartão sai da frente do d
     await expect(cargo).toHaveAttribute('aria-pressed', tem);
   }
   expect(pedidos).toEqual([true, false, false].map((sim) => ({ cargoId: 'Baixo', sim })));
+  // Tirado, um cargo que pode mais do que quem o tirou não volta pelas mãos dele.
+  expect(await abrir(page, 'Guarda', CARGOS)).toEqual(['Baixo: Clique para dar', 'Forte: Clique para tirar']);
+  await page.getByRole('button', { name: 'Forte' }).click();
+  await expect(page.getByRole('button', { name: 'Forte' })).toHaveAttribute('aria-pressed', 'false');
+  await expect(page.getByRole('button', { name: 'Forte' })).toBeDisabled();
+  await abrir(page, 'Novo', tudo);
   await page.getByRole('button', { name: 'Expulsar da sala' }).click();
   await expect(page.locator('[data-popover]')).toHaveCount(0);
   await expect(page.getByRole('dialog')).toContainText('Expulsar Novo?');

@@ -2,7 +2,7 @@ import type { CascaDaSala } from '../cache-salas.ts';
 import { moverNaVoz } from '../canais/mover.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Cargo } from '../protocolo/registros.ts';
+import type { Canal, Cargo } from '../protocolo/registros.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
@@ -27,7 +27,8 @@ function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSa
   // O cartão continua aberto depois de mover: os outros canais são os de agora.
   const outros = () => {
     const onde = atual();
-    return detalhe.canais.filter(({ id, tipo }) => tipo === 'voz' && id !== onde);
+    const entra = ({ bloqueado }: Canal) => !bloqueado || !souEu(membro);
+    return detalhe.canais.filter((canal) => canal.tipo === 'voz' && canal.id !== onde && entra(canal));
   };
   const escolher = () =>
     menu.abrir([outros().map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
@@ -50,16 +51,16 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
   if (!detalhe || detalhe.dm || !membro) return null;
   const salaId = detalhe.sala.id;
   const direitos = direitosNa(detalhe, pagina.euId());
-  const mudavel = (cargo: Cargo) =>
-    direitos.darCargosA(membro) &&
-    direitos.mexerNoCargo(cargo) &&
-    (membro.cargos.includes(cargo.id) || direitos.podeDar(cargo));
+  const mudavel = (cargo: Cargo, tem: boolean) =>
+    direitos.darCargosA(membro) && direitos.mexerNoCargo(cargo) && (tem || direitos.podeDar(cargo));
+  const temCargo = ({ id }: Cargo) => membro.cargos.includes(id);
 
   function desenharCargo(cargo: Cargo): HTMLElement {
-    const muda = mudavel(cargo);
-    const chip = el('button', { type: 'button', disabled: !muda }, ponto(cargo.cor), cargo.nome);
-    let tem = membro?.cargos.includes(cargo.id) ?? false;
+    const chip = el('button', { type: 'button' }, ponto(cargo.cor), cargo.nome);
+    let tem = temCargo(cargo);
     function pintar(): void {
+      const muda = mudavel(cargo, tem);
+      chip.disabled = !muda;
       chip.className = tem ? 'chip ativo' : 'chip';
       chip.ariaPressed = String(tem);
       chip.title = muda ? `Clique para ${tem ? 'tirar' : 'dar'}` : cargo.nome;
@@ -67,16 +68,15 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
     chip.addEventListener('click', async () => {
       chip.disabled = true;
       const mudou = await darCargo({ nucleo, salaId }, usuarioId, cargo.id, !tem);
-      chip.disabled = false;
-      // Desligado, ele perdeu o foco de quem usa o teclado.
-      if (document.activeElement === document.body) chip.focus();
       if (mudou) tem = !tem;
       pintar();
+      // Desligado, ele perdeu o foco de quem usa o teclado.
+      if (document.activeElement === document.body) chip.focus();
     });
     pintar();
     return chip;
   }
-  const chips = detalhe.cargos.filter((cargo) => membro.cargos.includes(cargo.id) || mudavel(cargo)).map(desenharCargo);
+  const chips = detalhe.cargos.filter((cargo) => temCargo(cargo) || mudavel(cargo, false)).map(desenharCargo);
 
   const botao = (texto: string, classe: string, fazer: () => unknown) => {
     const aoClicar = () => {

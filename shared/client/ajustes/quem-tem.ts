@@ -1,5 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
+import { ligarSetas } from '../membros/setas.ts';
 import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
@@ -43,9 +44,12 @@ export const abaQuemTem: Aba = (area, edicao) => {
   }
   const mostrar = criarListaLonga(lista, desenharLinha);
   function desenhar(deNovo = false): void {
-    adicionar.hidden = !pode() || !tela.direitos().podeDar(cargo());
+    const podeDar = pode() && tela.direitos().podeDar(cargo());
+    adicionar.hidden = !podeDar;
     const comEle = tela.detalhe().membros.filter(({ cargos }) => cargos.includes(cargo().id));
-    const ninguem = pode() ? 'Ninguém tem este cargo ainda. Clique em "Adicionar membros".' : 'Ninguém tem este cargo.';
+    const ninguem = podeDar
+      ? 'Ninguém tem este cargo ainda. Clique em "Adicionar membros".'
+      : 'Ninguém tem este cargo.';
     mostrar(
       comEle.filter((membro) => nomeDe(membro).includes(procurado)),
       { noAlto: comEle.length > 0 ? [] : [el('p', { class: 'dica' }, ninguem)], deNovo },
@@ -61,9 +65,10 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
   const { darCargosA } = tela.direitos();
   const escolhidos = new Set<string>();
   let candidatos = tela.detalhe().membros.filter((membro) => !membro.cargos.includes(id) && darCargosA(membro));
-  const lista = el('div', { class: 'lista-fixa' });
+  const lista = el('div', { class: 'lista-fixa', role: 'group', 'aria-label': 'Membros' });
+  ligarSetas(lista, 'input');
   const mostrarLinhas = criarListaLonga(lista, (membro: MembroDaSala) => {
-    const marca = el('input', { type: 'checkbox', checked: escolhidos.has(membro.id) });
+    const marca = el('input', { type: 'checkbox', tabindex: -1, checked: escolhidos.has(membro.id) });
     const linha = el(
       'label',
       { class: 'pessoa' },

@@ -44,6 +44,8 @@ export function ligarApontada(chat: HTMLElement, criarBarra: (mensagem: HTMLElem
   );
 
   return {
+    /** A pessoa passou a poder outra coisa, e a barra que está na tela é de antes. */
+    refazer: () => levarBarra(mensagemDe(barra), { outra: true }),
     /** Muda uma mensagem na tela. Quem estava num botão dela que saiu passa ao que ficou no lugar. */
     mudar(mensagem: HTMLElement, fazer: () => void): void {
       const foco = document.activeElement as HTMLElement;

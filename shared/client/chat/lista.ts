@@ -383,6 +383,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       return true;
     },
     noPassado: () => noPassado,
+    refazerBarra: apontada.refazer,
     crescer: rolagem.crescer,
     /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */
     conferirLeitura(ultimaLida: number | null): void {

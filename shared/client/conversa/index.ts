@@ -113,6 +113,13 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta, devolverTexto } = aberta;
   const envio = criarEnvio(nucleo, { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha });
 
+  let podia = '';
+  pagina.observar(['detalhe', 'canalAtual'], () => {
+    const pode = [acoes.podeModerar(), acoes.podeFixar(), acoes.podeEscrever()].join();
+    if (pode !== podia) lista.refazerBarra();
+    podia = pode;
+  });
+
   ligacao.ouvir('chat:mensagem', ({ salaId, mensagem }) => {
     const { canal_id: canalId, usuario_id: autor } = mensagem;
     diarios.anotar(salaId, { mudanca: chegou(mensagem), canalId });

@@ -12,7 +12,7 @@ import { ligarSetas } from './setas.ts';
 
 /** Quem participa da sala aberta, na coluna da direita, e o que a própria pessoa pode ali. */
 export function ligarMembros(
-  { api, pagina, ligacao, casca, avatar }: Nucleo,
+  { api, pagina, ligacao, casca, menu, avatar }: Nucleo,
   { abrirPerfil, niveis }: { abrirPerfil: AbrirPerfil; niveis: Niveis },
 ): void {
   const { estado, salaAtual, mudar } = pagina;
@@ -37,9 +37,7 @@ export function ligarMembros(
   );
   casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total), ranking), lista);
   casca.cabecalho.append(abrir);
-  // Numa sala grande a coluna rola, também para quem só tem o teclado.
-  casca.membros.tabIndex = 0;
-  ligarSetas(casca.membros);
+  ligarSetas(casca.membros, '.membro');
   const desenharLista = criarListaDeMembros(lista, avatar, abrirPerfil);
 
   pagina.observar(['detalhe', 'presencas', 'atividades', 'ouvindo'], () => {
@@ -58,6 +56,9 @@ export function ligarMembros(
     const esta = ++perguntas;
     const eu = await api.euNaSala(salaId).catch(() => null);
     if (!eu || !estado.detalhe || salaId !== salaAtual() || esta !== perguntas) return;
+    const { eu: antes } = estado.detalhe;
+    // Um menu aberto ainda oferece o que ela perdeu.
+    if (antes.permissoes & ~eu.permissoes || eu.nivel < antes.nivel) menu.fechar();
     mudar({ detalhe: { ...estado.detalhe, eu, podeFixar: tem(eu.permissoes, 'gerenciar_mensagens') } });
   }
 

@@ -264,6 +264,22 @@ test('o segundo clique de um duplo não desfaz o primeiro nem cai no que estava 
   await page.getByRole('button', { name: 'Pronto' }).dblclick();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect(await diario(page)).toEqual(['embaixo']);
+
+  await page.evaluate(() => {
+    const linhas = ['Ana', 'Bia'].map((nome) => {
+      const botao = document.createElement('button');
+      Object.assign(botao, { textContent: `Tirar ${nome}`, style: 'display: block' });
+      botao.dataset.id = nome;
+      botao.addEventListener('click', () => {
+        window.diario.push(nome);
+        botao.remove();
+      });
+      return botao;
+    });
+    document.body.replaceChildren(...linhas);
+  });
+  await page.getByRole('button', { name: 'Tirar Ana' }).dblclick();
+  await expect(page.getByRole('button')).toHaveText(['Tirar Bia']);
 });
 
 test('o Esc só leva ao Início quando nada mais o espera', async ({ page }) => {
