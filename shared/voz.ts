@@ -2,6 +2,7 @@ import type { LinhaDeCanal, Participante } from './client/protocolo/registros.ts
 import { falha, type Resultado } from './client/protocolo/resultado.ts';
 
 export const MAX_POR_CANAL = 12;
+export const CANAL_CHEIO = `Esse canal de voz está cheio (máximo ${MAX_POR_CANAL}).`;
 
 /** Uma conexão num canal de voz. A sala não vai para os clientes. */
 export interface ParticipanteDaSala extends Participante {
@@ -56,9 +57,8 @@ export class Voz {
     const outros = bot ? [] : this.doUsuario(usuario.id).filter((participante) => participante.socketId !== socketId);
     if (retomar && outros.length > 0) return falha('Você entrou na voz por outro aparelho.', { outroAparelho: true });
 
-    const noCanal = this.canais.get(canal.id)?.size ?? 0;
     const lugaresQueVagam = outros.filter((participante) => participante.canalId === canal.id).length;
-    if (noCanal - lugaresQueVagam >= MAX_POR_CANAL) return falha('Esse canal de voz está cheio (máximo 12).');
+    if (this.estaCheio(canal.id, lugaresQueVagam)) return falha(CANAL_CHEIO);
 
     for (const { socketId: outro } of outros) this.sair(outro);
     if (this.porSocket.get(socketId) !== canal.id) this.sair(socketId);
@@ -113,6 +113,10 @@ export class Voz {
       if (surdo) participante.mudo = true;
     }
     return participante;
+  }
+
+  estaCheio(canalId: string, lugaresQueVagam = 0): boolean {
+    return (this.canais.get(canalId)?.size ?? 0) - lugaresQueVagam >= MAX_POR_CANAL;
   }
 
   /** Quem já está na voz aparece nela com o nome e a foto novos. */

@@ -366,6 +366,8 @@ test('quem tem o cargo mais baixo faz o que pode, só com o teclado e num telefo
   await page.keyboard.press('Space');
   await apertar(page, doCanal.getByRole('button', { name: 'Salvar' }));
   await expect(doCanal).toHaveCount(0);
+  // A lista de canais se refez com o diálogo aberto, e o foco volta ao mesmo botão.
+  await expect(page.getByRole('button', { name: 'Opções do canal' })).toBeFocused();
   type Canais = { canais: { nome: string }[] };
   const { canais: daDuda } = await pedirComo<Canais>(duda.page, 'GET', `/salas/${salaId}/canais`);
   expect(daDuda.map(({ nome }) => nome)).toEqual(['geral', 'Geral']);

@@ -61,10 +61,11 @@ test('uma amiga é chamada, atende, e as duas se ouvem até uma desligar', { tag
 
 test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida num só', async ({ browser }) => {
   const linha = await abrirLinha(servidor.porta);
+  const linhaDoCelular = await abrirLinha(servidor.porta);
   const [ana, bia] = await abrirAmigas(browser, `http://127.0.0.1:${linha.porta}`);
   const celular = await bia.context().newPage();
   await celular.clock.install();
-  await celular.goto(`${servidor.url}/app`);
+  await celular.goto(`http://127.0.0.1:${linhaDoCelular.porta}/app`);
   await expect(celular.getByText('online', { exact: true })).toBeVisible();
   const ligar = () => ana.getByRole('button', { name: 'Ligar', exact: true }).click();
 
@@ -108,8 +109,13 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   linha.derrubar();
   await expect(recebida(bia)).toBeHidden();
   linha.levantar();
-  await expect(recebida(bia)).toBeVisible({ timeout: 15_000 });
+  for (const page of [bia, celular]) await expect(recebida(page)).toBeVisible({ timeout: 15_000 });
+  // Quem estava sem linha quando a chamada acabou não fica tocando à toa.
+  linhaDoCelular.derrubar();
   await painel(ana).getByRole('button', { name: 'Desligar' }).click();
   await expect(recebida(bia)).toBeHidden();
-  await linha.fechar();
+  await expect(recebida(celular)).toBeVisible();
+  linhaDoCelular.levantar();
+  await expect(recebida(celular)).toBeHidden({ timeout: 15_000 });
+  await Promise.all([linha.fechar(), linhaDoCelular.fechar()]);
 });

@@ -26,7 +26,17 @@ async function segurar(page: Page, nome: string, em: string): Promise<void> {
 test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um leva a si mesmo', async ({
   browser,
 }) => {
-  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  /** Os avisos de que a Bia foi movida, enquanto o teste os segura no caminho. */
+  let noCaminho: (() => void)[] | null = null;
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([, bia]) =>
+      bia.routeWebSocket(/socket\.io/, (pagina) => {
+        pagina.connectToServer().onMessage((recado) => {
+          if (noCaminho && String(recado).includes('voz:mover')) noCaminho.push(() => pagina.send(recado));
+          else pagina.send(recado);
+        });
+      }),
+  });
   const salaId = new URL(ana.url()).searchParams.get('sala');
   await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
   await entrarNaVoz(ana, bia);
@@ -56,7 +66,24 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
+  // O cartão continua ali, e já oferece a volta.
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Geral']);
+  await ana.keyboard.press('Escape');
   await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
   await expect(bia.getByText('Você foi desconectado da voz por um moderador da sala.')).toBeVisible();
   await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+
+  // A Bia desliga com o aviso a caminho: ele não a põe de volta, de microfone aberto.
+  await entrarNaVoz(bia);
+  noCaminho = [];
+  await linhaDe(ana, 'Bia').press('Enter');
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await ana.keyboard.press('Enter');
+  await expect.poll(() => noCaminho?.length).toBe(1);
+  await bia.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+  noCaminho[0]?.();
+  await bia.waitForTimeout(1000);
+  await expect(bia.getByRole('region', { name: 'Chamada' })).toBeHidden();
 });

@@ -1,6 +1,8 @@
-import { expect, type Locator, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
+import { criarSala, pedirComo, SENHA } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { assistirA, compartilharTela, porTelaDeProva } from './tela.ts';
+import { abrirSocket, type Cliente, entrar } from './tempo-real.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 180_000 });
@@ -20,7 +22,11 @@ const altura = async (elemento: Locator) => Math.round((await elemento.boundingB
 test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que está aberto', async ({ browser }) => {
   const [ana] = await abrirTurma(browser, servidor.url, ['Ana'], { antesDeAbrir: ([dona]) => porTelaDeProva(dona) });
   await entrarNaVoz(ana);
+  // De outra sala, os botões da chamada continuam sendo da chamada.
+  const turma = ana.url();
+  await criarSala(ana, 'Outra');
   await compartilharTela(ana);
+  expect(ana.url()).toBe(turma);
   const minha = ana.getByRole('region', { name: 'Sua transmissão' });
   const previa = minha.locator('video');
   await expect.poll(() => previa.evaluate((video: HTMLVideoElement) => video.videoHeight)).toBe(720);
@@ -93,4 +99,63 @@ test('o palco expande, recolhe com Esc, e espera na sala da chamada', async ({ b
   await palco.getByRole('button', { name: 'Fechar todas' }).click();
   await expect(palco).toBeHidden();
   await expect(ana.getByTitle('Ninguém assistindo ainda')).toBeVisible();
+});
+
+/** Alguém sem página, já na voz da sala da dona, que diz ao servidor que transmite. */
+async function transmitirSemPagina(dona: Page, nome: string, tipo: 'tela' | 'camera'): Promise<Cliente> {
+  const salaId = new URL(dona.url()).searchParams.get('sala') ?? '';
+  const { canais } = await pedirComo<{ canais: { id: string; tipo: string }[] }>(dona, 'GET', `/salas/${salaId}`);
+  const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${salaId}/convites`, {});
+  const pedir = async (caminho: string, dados: object, token?: string) => {
+    const resposta = await fetch(`${servidor.url}/api${caminho}`, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        'X-Quorbel': '1',
+        ...(token && { authorization: `Bearer ${token}` }),
+      },
+      body: JSON.stringify(dados),
+    });
+    expect(resposta.ok).toBe(true);
+    return resposta.json();
+  };
+  const { token } = await pedir('/auth/cadastrar', {
+    usuario: nome,
+    email: `${nome.toLowerCase()}-${Date.now()}@x.test`,
+    senha: SENHA,
+    nomeCompleto: `${nome} Lima`,
+    nascimento: '1995-03-10',
+    aceite: true,
+  });
+  await pedir(`/convites/${convite.codigo}/aceitar`, {}, token);
+  const cliente = await entrar(abrirSocket(servidor.url, { token }));
+  const canalId = canais.find((canal) => canal.tipo === 'voz')?.id ?? '';
+  expect(await cliente.pedir('voz:entrar', { canalId, mudo: true, surdo: false })).toMatchObject({ ok: true });
+  const iniciada = await cliente.pedir('stream:iniciar', { salaId, titulo: nome, fonte: 'Xadrez', tipo });
+  expect(iniciada).toMatchObject({ ok: true });
+  return cliente;
+}
+
+test('a tela que se escolhe tem lugar antes das câmeras, e a que não coube abre quando vaga um', async ({
+  browser,
+}) => {
+  const [ana] = await abrirTurma(browser, servidor.url, ['Ana']);
+  const cameras: Cliente[] = [];
+  for (const nome of ['Caio', 'Duda', 'Edu', 'Fabi']) cameras.push(await transmitirSemPagina(ana, nome, 'camera'));
+  const gil = await transmitirSemPagina(ana, 'Gil', 'tela');
+
+  await assistirA(ana, 'Gil');
+  const janelas = ana.locator('.mural-titulo');
+  await expect(janelas).toHaveText(['Gil · Xadrez', 'Caio · câmera', 'Duda · câmera', 'Edu · câmera']);
+  cameras[1]?.socket.close();
+  cameras[2]?.socket.emit('voz:sair');
+  await expect(janelas).toHaveText(['Gil · Xadrez', 'Caio · câmera', 'Duda · câmera', 'Fabi · câmera']);
+
+  // Um aviso do sistema leva ao Início também de uma tela cheia.
+  const tela = ana.locator('.mural-item', { hasText: 'Gil' });
+  await tela.locator('video').dblclick();
+  await expect.poll(() => ana.evaluate(() => document.fullscreenElement !== null)).toBe(true);
+  await ana.getByRole('button', { name: 'Início' }).dispatchEvent('click');
+  await expect.poll(() => ana.evaluate(() => document.fullscreenElement)).toBeNull();
+  for (const cliente of [...cameras, gil]) cliente.socket.close();
 });

@@ -238,11 +238,21 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(bia.getByTitle('Você não tem acesso a este canal')).toHaveCount(0);
   await bia.getByRole('button', { name: 'avisos' }).click();
   await expect(canal).toHaveText('avisos');
+  let sumir = () => {};
+  const sumiu = new Promise<void>((pronto) => {
+    sumir = pronto;
+  });
+  await bia.route('**/anexos/partes', (rota) => sumiu.then(() => rota.continue()));
+  const segredo = { name: 'segredo.zip', mimeType: 'application/zip', buffer: Buffer.from('oi') };
+  await bia.locator('input[type=file]').setInputFiles(segredo);
   await caixa.fill('o que eu ia dizer');
   await pedirComo(ana, 'DELETE', `/canais/${avisos.id}`);
   await expect(canal).toHaveText('geral');
-  // Nada do que se escreve se perde, e o Enter que já vinha não o publica em outro lugar.
+  // Nada do que se escreve se perde, e o Enter que já vinha não o publica em outro lugar; nem o arquivo que subia.
   await expect(caixa).toHaveValue('o que eu ia dizer');
+  await expect(caixa).not.toBeFocused();
+  sumir();
+  await expect(bia.locator('.anexo-pendente')).toContainText('pronto');
   await expect(caixa).not.toBeFocused();
 
   // Sem nenhum canal em que ela entre, o que se disse sai da tela; de volta, ele se abre sozinho.

@@ -110,6 +110,7 @@ test('quem cuida da sala põe um som, e ele toca para todos no canal', async ({ 
   await sons(ana).getByRole('button', { name: 'Apagar som' }).click();
   await sons(ana).getByRole('button', { name: 'Clique de novo para apagar' }).click();
   await expect(som).toHaveCount(0);
+  await expect(sons(ana)).toBeFocused();
 });
 
 test('um doador escolhe o som com que chega, e o canal o ouve', async ({ browser }) => {

@@ -43,6 +43,29 @@ test('três pessoas se ouvem, se calam, se silenciam e voltam de uma queda', { t
   await Promise.all([ouve(ana, ['Bia', 'Caio']), ouve(bia, ['Ana', 'Caio'])]);
   await expect(bia.locator('.voz-pessoa', { hasText: 'Ana' }).locator('svg[role=img]')).toHaveCount(0);
 
+  // O fone que ela escolheu se desliga no meio da chamada, e volta.
+  await ana.getByRole('button', { name: 'Voz e áudio' }).click();
+  await ana.getByLabel('Dispositivo de saída').selectOption({ index: 2 });
+  await ana.getByRole('button', { name: 'Pronto' }).click();
+  const naEscolhida = (sim: boolean) =>
+    expect
+      .poll(() => ana.evaluate(() => [...document.querySelectorAll('audio')].map(({ sinkId }) => sinkId !== '')), {
+        timeout: 30_000,
+      })
+      .toEqual([sim, sim]);
+  const desligado = (sim: boolean) =>
+    ana.evaluate((sim) => {
+      const { mediaDevices } = navigator;
+      if (sim) mediaDevices.enumerateDevices = async () => [];
+      else Reflect.deleteProperty(mediaDevices, 'enumerateDevices');
+      mediaDevices.dispatchEvent(new Event('devicechange'));
+    }, sim);
+  await naEscolhida(true);
+  await desligado(true);
+  await naEscolhida(false);
+  await desligado(false);
+  await naEscolhida(true);
+
   // O silêncio é da pessoa: continua quando ela volta por outra conexão.
   await ana.locator('.voz-pessoa', { hasText: 'Caio' }).click({ button: 'right' });
   await ana.getByLabel('Silenciar só para mim').check();
@@ -132,6 +155,16 @@ test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de 
   await fazer('teste.recusar = false; navigator.mediaDevices.dispatchEvent(new Event("devicechange"))');
   await expect(page.getByText('Microfone de volta.')).toBeVisible();
   await expect.poll(vivas).toEqual(['ended', 'ended', 'live']);
+
+  // O que outro programa largou volta sem o computador dizer nada: quem liga o microfone de novo o recebe.
+  await fazer(`teste.recusar = true; ${desplugar}`);
+  await expect(page.getByText('Seu microfone sumiu.')).toBeVisible();
+  await fazer('teste.recusar = false');
+  const microfone = page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Microfone' });
+  await microfone.click();
+  await microfone.click();
+  await expect.poll(async () => (await vivas()).at(-1)).toBe('live');
+  await expect(page.getByText('Microfone de volta.')).toBeVisible();
 
   await page.getByRole('button', { name: 'Voz e áudio' }).click();
   await expect(page.getByText('✓ IA ativa no seu microfone.')).toBeVisible();

@@ -73,7 +73,10 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
   await bia.pedir('voz:entrar', { canalId: voz });
   expect(await semVoz(celular)).toEqual(['dm:chamada-fim']);
   expect(await ana.pedir('dm:chamar', { salaId })).toEqual({ ok: true, jaEsta: true });
-  await ana.ouviu();
+  // Um aparelho que estava sem linha responde depois de ela já ter atendido em outro.
+  celular.socket.emit('dm:recusar', { salaId, perdida: true });
+  await celular.ouviu();
+  expect(await ana.ouviuDe('dm:recusada')).toEqual([]);
   await ana.pedir('stream:iniciar', { salaId, tipo: 'camera' });
   await ana.pedir('stream:iniciar', { salaId });
   expect(await celular.ouviuDe('dm:transmissao')).toMatchObject([{ salaId, de: { id: 'ana' } }]);

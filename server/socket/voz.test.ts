@@ -137,6 +137,13 @@ test('mover pede permissão e estar acima, menos para si', async () => {
     true,
     { canal: { id: outro, nome: 'Outro', sala_id: sala.id, tipo: 'voz' }, por: 'bia' },
   ]);
+  // Quem fosse levado a um canal cheio ficaria sem chamada nenhuma.
+  const usuario = { id: 'caio', usuario: 'caio', cor: '', avatar: null };
+  for (let n = 0; n < 12; n++) tr.voz.entrar(`conexao-${n}`, { canalId: outro, usuario, bot: true });
+  expect([await mover(ana, 'bia', outro), await bia.ouviuDe('voz:mover')]).toEqual([
+    'Esse canal de voz está cheio (máximo 12).',
+    [],
+  ]);
 });
 
 test('os sinais só passam entre quem divide o canal, e de quem transmite a quem assiste', async () => {
@@ -193,9 +200,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(retomada).toMatchObject({ ok: true, transmissao: { id: transmissao, espectadores: 1 } });
   expect(JSON.stringify(retomada)).not.toContain(token);
   expect(await ana.ouviuDe('stream:host-voltou')).toEqual([{ id: transmissao, hostSocket: volta.id }]);
-  expect(await volta.ouviuDe('stream:espectador-entrou')).toMatchObject([
-    { id: transmissao, socketEspectador: ana.id },
-  ]);
+  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
   // Retomar é também abrir a sala.
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 
@@ -281,5 +286,5 @@ test('transmitir pede estar na voz daquela sala, e assistir pede entrar no canal
   await bia.ouviu();
   ana.socket.emit('stream:parar', { id: transmissao });
   await ana.ouviu();
-  expect(await bia.ouviuDe('stream:espectador-saiu')).toMatchObject([{ id: transmissao, socketEspectador: ana.id }]);
+  expect(await bia.ouviuDe('stream:espectador-saiu')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
 });

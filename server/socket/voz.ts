@@ -3,7 +3,7 @@ import type { Participante } from '../../shared/client/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
 import type { Anuncios } from '../../shared/client/protocolo/tempo-real.ts';
 import { EMOJI_PADRAO } from '../../shared/sons.ts';
-import type { ParticipanteDaSala } from '../../shared/voz.ts';
+import { CANAL_CHEIO, type ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
@@ -150,11 +150,12 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
     if (!canais.podeAcessar(canal, usuarioId)) return falha('Essa pessoa não pode entrar nesse canal.');
     const { id, nome, sala_id, tipo } = canal;
+    const longe = aparelhos.filter((aparelho) => aparelho.canalId !== id);
+    // Ela sairia da chamada de agora, e não entraria em nenhuma.
+    if (longe.length > 0 && voz.estaCheio(id)) return falha(CANAL_CHEIO);
     // A página da pessoa sai e entra sozinha, com os direitos dela.
-    for (const aparelho of aparelhos) {
-      if (aparelho.canalId !== id) {
-        aConexao(aparelho.socketId).emit('voz:mover', { canal: { id, nome, sala_id, tipo }, por });
-      }
+    for (const { socketId } of longe) {
+      aConexao(socketId).emit('voz:mover', { canal: { id, nome, sala_id, tipo }, por });
     }
     return { ok: true };
   });
@@ -221,8 +222,9 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     const outro = amigos.outroDaDm(salaId, conta.id);
     const por = outro && amigos.usuarioPublico(conta.id);
     if (!por || amigos.dmBloqueada(salaId)) return;
-    // Um computador que dormiu tocando só responde quando acorda, e quem ligou já pode ter desistido.
-    const espera = voz.doUsuario(outro).some((participante) => participante.salaId === salaId);
+    // Um computador que dormiu tocando só responde quando acorda: quem ligou já pode ter desistido, ou ter sido atendido
+    // por outro aparelho.
+    const espera = aparelhosNaSala(salaId, outro).length > 0 && aparelhosNaSala(salaId, conta.id).length === 0;
     if (espera) aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
     aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
   });

@@ -40,6 +40,24 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
   mantendoFoco(lista, () => lista.replaceChildren(...linhas));
 
+/**
+ * Quem tem o foco agora, para devolvê-lo depois. Se a lista dele se refez enquanto isso, quem o recebe é a linha de mesmo
+ * `data-id`, no lugar mais perto de onde ela estava.
+ */
+export function lembrarFoco(quem = document.activeElement): () => void {
+  const emVolta: Element[] = [];
+  for (let acima = quem?.parentElement; acima; acima = acima.parentElement) emVolta.push(acima);
+  function atual(): Element | null | undefined {
+    if (!(quem instanceof HTMLElement) || quem.isConnected || !quem.dataset.id) return quem;
+    const igual = `[data-id="${CSS.escape(quem.dataset.id)}"]`;
+    return emVolta.find((lugar) => lugar.isConnected && lugar.querySelector(igual))?.querySelector(igual);
+  }
+  return () => {
+    const destino = atual();
+    if (destino instanceof HTMLElement) destino.focus({ preventScroll: true });
+  };
+}
+
 /** Se a pessoa olha esta página: uma janela escondida ou sem foco não está sendo lida. */
 export const naFrente = (): boolean => !document.hidden && document.hasFocus();
 

@@ -14,23 +14,27 @@ import { ponto } from './pecas.ts';
 function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSala): HTMLElement[] {
   const { pagina, menu } = nucleo;
   const { mover, souEu } = direitosNa(detalhe, pagina.euId());
-  const [atual] =
+  const atual = () =>
     Object.entries(pagina.estado.vozes).find(([, pessoas]) =>
       pessoas.some(({ usuarioId }) => usuarioId === membro.id),
-    ) ?? [];
-  if (!atual || !mover(membro)) return [];
+    )?.[0];
+  if (!atual() || !mover(membro)) return [];
   const levar = (canalId: string | null) =>
     moverNaVoz(nucleo, { salaId: detalhe.sala.id, usuarioId: membro.id, canalId });
 
   const botao = (texto: string, aoClicar: () => unknown) =>
     el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, texto);
-  const outros = detalhe.canais.filter(({ id, tipo }) => tipo === 'voz' && id !== atual);
+  // O cartão continua aberto depois de mover: os outros canais são os de agora.
+  const outros = () => {
+    const onde = atual();
+    return detalhe.canais.filter(({ id, tipo }) => tipo === 'voz' && id !== onde);
+  };
   const escolher = () =>
-    menu.abrir([outros.map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
+    menu.abrir([outros().map(({ id, nome }) => ({ texto: `🔊 ${nome}`, aoClicar: () => levar(id) }))], destinos);
   const destinos = botao('🔀 Mover para…', escolher);
   destinos.ariaHasPopup = 'menu';
   return [
-    ...(outros.length > 0 ? [destinos] : []),
+    ...(outros().length > 0 ? [destinos] : []),
     ...(souEu(membro) ? [] : [botao('📴 Desconectar da voz', () => levar(null))]),
   ];
 }

@@ -55,6 +55,7 @@ export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => un
     evento.preventDefault();
     const alvo = entrada.value.trim();
     if (!alvo || esperando) return;
+    const noTeclado = enviar.matches(':focus-visible');
     esperando = true;
     liberar();
     pintar('');
@@ -74,6 +75,8 @@ export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => un
     }
     esperando = false;
     liberar();
+    // Ao parar, o botão perdeu o foco de quem o apertou pelo teclado.
+    if (noTeclado && document.activeElement === document.body) entrada.focus({ preventScroll: true });
   }
 
   const formulario = el(

@@ -92,7 +92,7 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
 
   function desenhar(): void {
     const conversas = estado.conversas ?? [];
-    const vazia = el('p', { class: 'dica sem-conversas' }, 'Suas conversas diretas aparecem aqui.');
+    const vazia = el('p', { class: 'vazio' }, 'Suas conversas diretas aparecem aqui.');
     mantendoFoco(lista, () => {
       const emOrdem = linhas(
         conversas.map(({ ultimaEm: _, ...dm }) => ({ ...dm, ativa: dm.salaId === estado.pedida })),

@@ -53,6 +53,7 @@ export function criarAnexoPendente(
 
   async function preparar(salaId: string, arquivo: File): Promise<void> {
     tirar(salaId);
+    const canalId = pagina.canalAtual();
     const tamanho = bytesLegiveis(arquivo.size);
     const situacao = el('small', { role: 'status' }, `enviando… ${tamanho}`);
     const barra = el('i');
@@ -99,7 +100,8 @@ export function criarAnexoPendente(
       cartao.classList.remove('enviando');
       barra.style.width = '100%';
       situacao.textContent = `pronto · ${bytesLegiveis(anexo.tamanho)} · fica 30 dias no servidor`;
-      if (cartao.isConnected) focar();
+      // Noutro canal, um Enter a caminho publicaria ali o que se escolheu para este.
+      if (cartao.isConnected && canalId === pagina.canalAtual()) focar();
     } catch (erro) {
       if (erro instanceof EnvioCancelado || !aindaVale()) return;
       aviso(textoDaFalha(erro), true);

@@ -1,3 +1,4 @@
+import type { AnexoPendente } from '../anexos/pendente.ts';
 import { textoDaFalha } from '../api.ts';
 import { MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
 import type { Compositor } from '../chat/compositor.ts';
@@ -17,12 +18,13 @@ export interface PecasDoCanal {
   compositor: Compositor;
   rodape: RodapeDoChat;
   rascunhos: Rascunhos;
+  anexo: AnexoPendente;
 }
 
 /** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
 export function criarCanalAberto(
   { api, pagina, ligacao, cache, aviso }: Nucleo,
-  { diarios, lista, compositor, rodape, rascunhos }: PecasDoCanal,
+  { diarios, lista, compositor, rodape, rascunhos, anexo }: PecasDoCanal,
 ) {
   const { salaAtual, canalAtual } = pagina;
 
@@ -58,7 +60,8 @@ export function criarCanalAberto(
       pagina.mudar({ ...junto, canalAtual: canalId });
       if (canalId) rascunhos.abrir(canalId);
     },
-    herdar: rascunhos.herdar,
+    /** O canal de antes sumiu: falso quando nada que ia para ele ficou na caixa, nem texto, nem arquivo. */
+    herdar: (de: string): boolean => rascunhos.herdar(de) || anexo.enviando() || anexo.pronto(),
     /** O que está na tela conta como lido, e o que a pessoa escrevia espera por ela. */
     deixar(): void {
       const [salaId, canalId] = [salaAtual(), canalAtual()];

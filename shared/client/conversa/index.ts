@@ -108,7 +108,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     },
   };
 
-  const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos });
+  const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos, anexo });
   const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });
   const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta } = aberta;
   const envio = criarEnvio(nucleo, { entrada, compositor, rascunhos, acoes, anexo, salaPronta, ultimaMinha });

@@ -20,7 +20,7 @@ const TOCA_MS = 30_000;
 
 /** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
 export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }: OpcoesDaLigacao) {
-  const { pagina, ligacao, casca, aviso, avatar, tentar } = nucleo;
+  const { pagina, ligacao, casca, aviso, avatar, pedir, tentar } = nucleo;
   const { estado } = pagina;
   let tocando: { salaId: string; fechar: () => void } | null = null;
   /** A chamada que toca do outro lado desde este instante. */
@@ -52,7 +52,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   pagina.observarJa(['detalhe'], () => {
     botao.hidden = canal() === null || !pagina.podeEscrever();
   });
-  ligarPainel(nucleo, { voz, canal, entrar: () => entrar() });
+  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), ligar: botao });
 
   // Quando a linha de quem liga cai, o outro lado para de tocar: de volta e ainda sozinha, a pessoa chama de novo.
   let reconectando = false;
@@ -69,6 +69,15 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   function pararDeTocar(): void {
     tocando?.fechar();
     tocando = null;
+  }
+  /** Com a linha caída, quem ligava pode ter desistido, ou a chamada ter sido atendida noutro aparelho. */
+  async function conferirToque(): Promise<void> {
+    const desta = tocando;
+    if (!desta) return;
+    const { vozes } = await pedir('GET', `/salas/${desta.salaId}/canais`);
+    const presentes = Object.values(vozes).flat();
+    const aindaChama = presentes.length === 1 && presentes[0]?.usuarioId !== pagina.euId();
+    if (desta === tocando && !aindaChama) pararDeTocar();
   }
   async function atender(salaId: string, canalId: string): Promise<void> {
     if (!(await conversa.abrirSala(salaId)) || salaId !== pagina.salaAtual()) return;
@@ -97,6 +106,8 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   ligacao.aoConectar(() => {
     if (recusa) ligacao.contar('dm:recusar', recusa);
     recusa = null;
+    // Sem resposta, toca até o fim do tempo.
+    conferirToque().catch(() => {});
   });
   ligacao.ouvir('dm:chamada-fim', ({ salaId }) => {
     if (salaId === tocando?.salaId) pararDeTocar();

@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, ParticipanteNaLista, Transmissao } from '../protocolo/registros.ts';
+import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 
 interface OpcoesDoPainel {
@@ -9,6 +9,8 @@ interface OpcoesDoPainel {
   /** O canal da ligação na conversa aberta; nada fora de uma conversa direta. */
   canal: () => Canal | null;
   entrar: () => void;
+  /** O botão de ligar, na cabeça da conversa. */
+  ligar: HTMLElement;
 }
 
 function botao(aoClicar: () => void): HTMLButtonElement {
@@ -32,7 +34,7 @@ function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = fa
 }
 
 /** A ligação de uma conversa direta, acima das mensagens. */
-export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar }: OpcoesDoPainel): void {
+export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: OpcoesDoPainel): void {
   const { pagina, casca, avatar } = nucleo;
   const { estado } = pagina;
   const pessoas = el('div', { class: 'dm-chamada-pessoas' });
@@ -46,14 +48,9 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar }: OpcoesDoPain
   pintar(desligar, 'Desligar', ICONES.sairVoz);
   const aceitar = el('button', { type: 'button', class: 'btn btn-verde', onclick: entrar }, 'Entrar na chamada');
 
-  /** Da tela que já está aberta embaixo não é preciso avisar. */
-  function selosDe(pessoa: ParticipanteNaLista): Node[] {
-    const { transmissoes, assistindo } = estado;
-    const aVista = ({ id, usuarioId, tipo }: Transmissao) =>
-      usuarioId === pessoa.usuarioId && tipo === 'tela' && assistindo.has(id);
-    if (pessoa.usuarioId === pagina.euId() || transmissoes.some(aVista)) return [];
-    return voz.selos.flatMap((selo) => selo(pessoa, false) ?? []);
-  }
+  /** Do que já está aberto embaixo não é preciso avisar. */
+  const selosDe = (pessoa: ParticipanteNaLista): Node[] =>
+    pessoa.usuarioId === pagina.euId() ? [] : voz.selos.flatMap((selo) => selo(pessoa, false, estado.assistindo) ?? []);
 
   function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
     const { socketId, usuarioId } = pessoa;
@@ -86,10 +83,13 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar }: OpcoesDoPain
     const outro = estado.detalhe?.dm?.outro.usuario ?? '';
     const presentes = (daLigacao && estado.vozes[daLigacao.id]) ?? [];
     const conectada = daLigacao !== null && chamada.canalId === daLigacao.id;
+    const noTeclado = acoes.querySelector(':focus-visible') !== null;
     painel.hidden = !conectada && presentes.length === 0;
     if (painel.hidden) {
       // A cabeça da conversa olha se a ligação já tem os botões dela.
       for (const parte of [pessoas, acoes]) parte.replaceChildren();
+      // Quem desligou pelo teclado continua perto da ligação.
+      if (noTeclado) ligar.focus({ preventScroll: true });
       return;
     }
     painel.ariaLabel = `Chamada com ${outro}`;
@@ -100,7 +100,9 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar }: OpcoesDoPain
     pintar(mudo, ...rotulos(chamada.mudo, 'microfone', [ICONES.mic, ICONES.micMudo]));
     pintar(surdo, ...rotulos(chamada.surdo, 'som', [ICONES.fone, ICONES.foneMudo]));
     const botoes = conectada ? [mudo, surdo, desligar] : [aceitar];
-    if (acoes.firstChild !== botoes[0]) acoes.replaceChildren(...botoes);
+    if (acoes.firstChild === botoes[0]) return;
+    acoes.replaceChildren(...botoes);
+    if (noTeclado) botoes[0]?.focus({ preventScroll: true });
   }
   const rotulos = (desligado: boolean, oQue: string, [ligadoSvg, desligadoSvg]: [string, string]) =>
     [`${desligado ? 'Ativar' : 'Desativar'} ${oQue}`, desligado ? desligadoSvg : ligadoSvg, desligado] as const;

@@ -161,6 +161,8 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel, aoFaltar }: Op
       calado = novo;
       if (calado) fonte?.disconnect();
       else fonte?.connect(semGraves);
+      // Um aparelho que outro programa largou volta sem aviso nenhum.
+      if (falta && !calado) recapturar().catch(() => aoFaltar?.(true));
     },
     parar,
   };

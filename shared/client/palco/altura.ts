@@ -29,7 +29,10 @@ export function criarDivisor(videos: readonly HTMLElement[], aVista: () => HTMLE
     for (const video of videos) video.style.height = `${altura}px`;
     divisor.ariaValueNow = String(Math.round(altura));
   }
-  const aplicar = () => porAltura(limitar(alturaSalva()));
+  function aplicar(): void {
+    // Quem entra e quem sai no meio de um arrasto não puxa o traço de volta.
+    if (!divisor.classList.contains('arrastando')) porAltura(limitar(alturaSalva()));
+  }
   const guardar = (altura: number) => gravarTextoLocal(CHAVE, String(Math.round(altura)));
 
   divisor.addEventListener('pointerdown', (evento) => {

@@ -4,12 +4,13 @@ import type { Transmissao } from '../protocolo/registros.ts';
 
 const COR_PADRAO = '#7c5cff';
 
-/** Quem está ao vivo na sala, para telas estreitas: as largas mostram isso ao lado de cada pessoa. */
+/** Quem está ao vivo na sala, para telas estreitas: as largas, e as ligações, mostram isso ao lado de cada pessoa. */
 export function criarFaixa({ pagina, avatar, aviso }: Nucleo, assistir: (escolhida: Transmissao) => void): HTMLElement {
   const { estado } = pagina;
   const faixa = el('div', {
     class: 'faixa-live transmissoes',
     id: 'faixa-live',
+    'data-modos': 'sala',
     role: 'group',
     'aria-label': 'Ao vivo',
   });

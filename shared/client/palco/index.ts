@@ -113,7 +113,11 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     const { quantidade } = mural;
     const aberto = quantidade > 0 && naSalaDaChamada();
     palco.classList.toggle('aberto', aberto);
-    if (!aberto) recolher();
+    if (!aberto) {
+      recolher();
+      // Um aviso do sistema leva a outra sala também de uma tela cheia, e ela ficaria preta.
+      if (palco.contains(document.fullscreenElement)) document.exitFullscreen().catch(() => {});
+    }
     titulo.textContent = quantidade === 1 ? '1 transmissão' : `${quantidade} transmissões ao mesmo tempo`;
     compartilhar.botao.hidden = !transmissao.tela.podeCompartilhar || estado.minhaTransmissao !== null;
     minha.desenhar();
@@ -124,6 +128,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   function pintarExpandir(): void {
     const expandido = palco.classList.contains('expandido');
     const texto = expandido ? 'Voltar ao normal' : 'Expandir na janela';
+    expandir.botao.firstElementChild?.replaceWith(icone(expandido ? ICONES.contrair : ICONES.telaCheia));
     expandir.rotulo.textContent = texto;
     expandir.botao.ariaLabel = texto;
     expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
@@ -159,8 +164,13 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     { capture: true },
   );
 
+  let escolhendo = false;
   async function assistir(escolhida: Transmissao): Promise<void> {
-    if (escolhida.canalId && !(await voz.garantirNoCanal(escolhida.canalId))) return;
+    // As câmeras do canal abrem com a entrada nele, e encheriam o palco antes da que a pessoa escolheu.
+    escolhendo = true;
+    const noCanal = !escolhida.canalId || (await voz.garantirNoCanal(escolhida.canalId));
+    escolhendo = false;
+    if (!noCanal) return;
     const resposta = await mural.abrir(escolhida);
     if (!resposta.ok) aviso(resposta.erro, true);
     else if (!resposta.jaAberta) sons.entreiParaAssistir();
@@ -186,10 +196,13 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     else if (antes.reconectando && !chamada.reconectando) mural.voltar();
     antes = chamada;
   });
-  pagina.observarJa(['chamada', 'transmissoes', 'eu'], () => {
+  function abrirCameras(): void {
     const { eu, chamada, transmissoes } = estado;
-    if (eu) mural.sincronizarCameras(transmissoes, naSalaDaChamada() ? chamada.canalId : null, eu.id);
-  });
+    if (eu && !escolhendo) mural.sincronizarCameras(transmissoes, naSalaDaChamada() ? chamada.canalId : null, eu.id);
+  }
+  pagina.observarJa(['chamada', 'transmissoes', 'eu'], abrirCameras);
+  // A janela que se fecha dá lugar à câmera que não coube.
+  pagina.observar(['assistindo'], abrirCameras);
   /** Numa ligação a tela da outra pessoa abre sozinha, uma vez: fechada, ela não volta. */
   const abertasNaLigacao = new Set<string>();
   pagina.observarJa(['chamada', 'transmissoes', 'detalhe'], () => {
@@ -211,14 +224,4 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   });
   pagina.observar(['assistindo', 'chamada', 'detalhe', 'minhaTransmissao'], desenhar);
   pagina.observar(['detalhe'], mural.atualizarRotulos);
-
-  return {
-    /** Assiste pelo id a uma transmissão da sala aberta. */
-    async abrirTransmissao(streamId: string): Promise<void> {
-      const escolhida = estado.transmissoes.find(({ id }) => id === streamId);
-      if (escolhida) await assistir(escolhida);
-    },
-  };
 }
-
-export type Palco = ReturnType<typeof ligarPalco>;

@@ -76,8 +76,10 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
     desenhar(): void {
       const minha = estado.minhaTransmissao;
       const aqui = minha !== null && minha.salaId === pagina.salaAtual();
-      if (!minha && document.fullscreenElement === painel) document.exitFullscreen().catch(() => {});
-      if (!aqui) qualidade.fechar();
+      if (!aqui) {
+        qualidade.fechar();
+        if (document.fullscreenElement === painel) document.exitFullscreen().catch(() => {});
+      }
       painel.hidden = !aqui;
       if (minha) {
         fonte.textContent = minha.fonte;

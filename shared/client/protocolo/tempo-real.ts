@@ -196,7 +196,6 @@ export interface Anuncios {
   'stream:espectador-entrou': {
     id: string;
     socketEspectador: string;
-    usuarioId: string;
     /** Só de quem acaba de chegar: quem já assistia antes de uma queda não é anunciado. */
     usuario?: { id: string; usuario: string; cor: string };
   };

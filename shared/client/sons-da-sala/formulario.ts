@@ -89,9 +89,12 @@ export function criarFormulario(
     adicionar.textContent = 'Adicionar';
     if (!posto) return;
     aviso('Som adicionado.');
-    formulario.reset();
-    emoji.textContent = EMOJI_PADRAO;
-    mostrarEscolhido();
+    // Quem já escolheu o próximo enquanto este ia não o perde.
+    if (seletor.files?.[0] === arquivo) {
+      formulario.reset();
+      emoji.textContent = EMOJI_PADRAO;
+      mostrarEscolhido();
+    }
     aoAdicionar(posto.som);
   }
 

@@ -98,6 +98,8 @@ export function abrirPainelDeSons(
           botao.disabled = false;
           if (apagado) mudar((sons) => sons.filter((som) => som.id !== id));
           else rotular(false);
+          // O botão levou o foco com ele.
+          if (document.activeElement === document.body) (botao.isConnected ? botao : caixa).focus();
         },
       },
       icone(ICONES.fechar),

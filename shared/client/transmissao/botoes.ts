@@ -11,7 +11,7 @@ const soUmaVez = (fazer: () => unknown) => (evento: MouseEvent) => {
 interface OpcoesDosBotoes {
   voz: VozDaPagina;
   podeCompartilhar: boolean;
-  alternarTela: () => unknown;
+  alternarTela: (onde?: { aqui: true }) => unknown;
   alternarCamera: () => unknown;
   /** Com o outro botão do mouse, escolhe qual. */
   escolherCamera: () => unknown;
@@ -26,7 +26,7 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
       'button',
       {
         type: 'button',
-        class: 'btn-icone so-computador',
+        class: 'btn-icone',
         id,
         hidden: !podeCompartilhar,
         onclick: soUmaVez(alternarTela),
@@ -52,10 +52,10 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
     'button',
     {
       type: 'button',
-      class: 'cabecalho-acao so-computador',
+      class: 'cabecalho-acao',
       id: 'btn-transmitir',
       'data-modos': 'dm',
-      onclick: soUmaVez(alternarTela),
+      onclick: soUmaVez(() => alternarTela({ aqui: true })),
     },
     icone(ICONES.tela),
     rotulo,

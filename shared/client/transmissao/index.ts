@@ -14,13 +14,15 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   const { pagina, ligacao, aviso, tentar } = nucleo;
   const { estado, mudar, salaAtual, observarJa } = pagina;
 
-  /** A sala da tela ou, no Início, a da chamada, que se abre. */
-  async function irParaASala(semSala: string): Promise<string | null> {
-    const { salaId } = estado.chamada;
-    if (salaAtual()) return salaAtual();
-    if (salaId) return (await abrirSala(salaId)) ? salaAtual() : null;
-    aviso(semSala, true);
-    return null;
+  /**
+   * A sala da chamada, que se abre, ou a da tela. Os botões da chamada nunca levam a pessoa a outra: quem está na sala
+   * que ela só olhava a veria.
+   */
+  async function irParaASala(semSala: string, { aqui = false } = {}): Promise<string | null> {
+    const alvo = (!aqui && estado.chamada.salaId) || salaAtual();
+    if (!alvo) aviso(semSala, true);
+    else if (alvo !== salaAtual()) await abrirSala(alvo);
+    return alvo === salaAtual() ? alvo : null;
   }
 
   const tela = criarTela(nucleo, { voz, irParaASala });

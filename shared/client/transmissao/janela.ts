@@ -141,6 +141,8 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
     /** Sai da tela inteira e da página. */
     tirar(): void {
       if (document.fullscreenElement === raiz) document.exitFullscreen().catch(() => {});
+      // A janela solta ficaria aberta, e preta.
+      if (document.pictureInPictureElement === video) document.exitPictureInPicture().catch(() => {});
       video.srcObject = null;
       raiz.remove();
     },

@@ -54,6 +54,8 @@ export function createMural({
   const dispensadas = new Set<string>();
   /** As câmeras que não abriram não se tentam de novo enquanto estiverem na lista. */
   const recusadas = new Set<string>();
+  /** As câmeras dos outros no canal, também as que não couberam. */
+  let doCanal: readonly string[] = [];
   let focado: string | null = null;
 
   function arrumar(): void {
@@ -150,6 +152,8 @@ export function createMural({
       onMudou();
     },
     fecharTodas(): void {
+      // As câmeras que não couberam tomariam o lugar das que se fecham.
+      for (const id of doCanal) dispensadas.add(id);
       for (const [id, { viewer }] of [...janelas]) {
         if (!viewer) continue;
         dispensadas.add(id);
@@ -165,12 +169,14 @@ export function createMural({
     /** As câmeras de quem está no mesmo canal de voz abrem sozinhas, enquanto cabem. */
     sincronizarCameras(lista: readonly Transmissao[], canalId: string | null, euId: string): void {
       for (const id of recusadas) if (!lista.some((outra) => outra.id === id)) recusadas.delete(id);
+      const cameras = lista.filter(
+        (cada) => cada.tipo === 'camera' && cada.canalId === canalId && cada.usuarioId !== euId,
+      );
+      doCanal = cameras.map(({ id }) => id);
       if (canalId === null || !ligacao.conectada()) return;
-      for (const transmissao of lista) {
-        const { id, tipo } = transmissao;
-        const deOutra = tipo === 'camera' && transmissao.canalId === canalId && transmissao.usuarioId !== euId;
-        if (!deOutra || janelas.has(id) || janelas.size >= MAX_PADRAO) continue;
-        if (dispensadas.has(id) || recusadas.has(id)) continue;
+      for (const transmissao of cameras) {
+        const { id } = transmissao;
+        if (janelas.has(id) || janelas.size >= MAX_PADRAO || dispensadas.has(id) || recusadas.has(id)) continue;
         abrir(transmissao).then(({ ok }) => {
           // Numa queda, a resposta é só que ela não veio.
           if (!ok && ligacao.conectada()) recusadas.add(id);

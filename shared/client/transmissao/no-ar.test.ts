@@ -82,7 +82,7 @@ test('uma captura que acaba antes da resposta não deixa uma transmissão de nin
   responder(ACEITA);
   expect(await comeco).toMatchObject({ ok: false });
   expect(enviados.at(-1)).toEqual(['stream:encerrar', { id: 't1' }]);
-  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b', usuarioId: 'bia' });
+  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b' });
   expect(sessao.addViewer).not.toHaveBeenCalled();
 });
 
@@ -118,13 +118,28 @@ test('depois de uma queda a transmissão volta com a chave dela, e acaba se o se
   expect(noAr.transmissao).not.toBeNull();
   voltar();
   responder({ ok: true, transmissao: { id: 't1' } });
-  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b', usuarioId: 'bia' });
+  chegar('stream:espectador-entrou', { id: 't1', socketEspectador: 'b' });
   expect(sessao.addViewer).toHaveBeenCalledWith('b');
 
   voltar();
   responder({ ok: false, erro: 'Transmissão não encontrada.' });
   await vi.waitFor(() => expect(aoPerder).toHaveBeenCalledWith('nao-voltou'));
   expect(trilha.readyState).toBe('ended');
+});
+
+test('a que se encerra durante uma queda acaba para todos na volta', async () => {
+  const { noAr, responder, enviados, cair, voltar } = montar();
+  const comeco = noAr.iniciar(capturar().captura, PEDIDO);
+  responder(ACEITA);
+  await comeco;
+  cair();
+  noAr.encerrar();
+  voltar();
+  expect(enviados.at(-1)).toEqual(['stream:retomar', { id: 't1', tokenRetomada: 'chave' }]);
+  responder({ ok: true, transmissao: { id: 't1' } });
+  await vi.waitFor(() => expect(enviados.at(-1)).toEqual(['stream:encerrar', { id: 't1' }]));
+  voltar();
+  expect(enviados.at(-1)?.[0]).toBe('stream:encerrar');
 });
 
 test('quem assistia espera por quem transmite, mas não por uma recusa', async () => {

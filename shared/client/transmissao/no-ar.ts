@@ -18,6 +18,11 @@ interface OpcoesDoNoAr {
 
 export type PedidoDeTransmissao = { salaId: string; titulo: string; fonte: string; tipo?: 'camera' };
 
+interface MinhaTransmissao {
+  transmissao: Transmissao;
+  tokenRetomada: string;
+}
+
 export const pararTrilhas = (fluxo: MediaStream | null): void => {
   for (const trilha of fluxo?.getTracks() ?? []) trilha.stop();
 };
@@ -27,7 +32,9 @@ export const pararTrilhas = (fluxo: MediaStream | null): void => {
  * depois de uma queda.
  */
 export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovimento, onViewerCount }: OpcoesDoNoAr) {
-  let minha: { transmissao: Transmissao; tokenRetomada: string } | null = null;
+  let minha: MinhaTransmissao | null = null;
+  /** A última que a pessoa encerrou. Numa linha ruim o servidor pode não ter sabido, e quem assiste espera por ela. */
+  let encerrada: MinhaTransmissao | null = null;
   let fluxo: MediaStream | null = null;
   const sessao = createHostSession({
     ligacao,
@@ -38,12 +45,13 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     onViewerCount,
   });
   const eMinha = (id: string) => id === minha?.transmissao.id;
-  /** Pessoa → a conexão por que ela assiste. */
-  const conexaoDe = new Map<string, string>();
+  const retomar = ({ transmissao: { id }, tokenRetomada }: MinhaTransmissao) =>
+    ligacao.perguntar('stream:retomar', { id, tokenRetomada });
 
   /** Fecha tudo o que esta transmissão abriu, e só depois diz ao servidor. */
   function encerrar({ avisarServidor = true } = {}): Transmissao | null {
     const transmissao = minha?.transmissao ?? null;
+    if (transmissao && avisarServidor) encerrada = minha;
     minha = null;
     sessao.closeAll();
     pararTrilhas(fluxo);
@@ -52,12 +60,8 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     return transmissao;
   }
 
-  ligacao.ouvir('stream:espectador-entrou', ({ id, socketEspectador, usuarioId, usuario }) => {
+  ligacao.ouvir('stream:espectador-entrou', ({ id, socketEspectador, usuario }) => {
     if (!eMinha(id)) return;
-    // Uma versão nova do servidor não sabe da conexão de antes, e não diz que ela acabou.
-    const antes = conexaoDe.get(usuarioId);
-    if (antes && antes !== socketEspectador) sessao.removeViewer(antes);
-    conexaoDe.set(usuarioId, socketEspectador);
     sessao.addViewer(socketEspectador);
     // Sem o nome, é alguém que já assistia antes de uma queda.
     if (usuario) aoMovimento?.('entrou');
@@ -73,9 +77,17 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     aoPerder('encerrada');
   });
   ligacao.aoConectar(async () => {
+    if (encerrada) {
+      const { id } = encerrada.transmissao;
+      // Só quem transmite encerra.
+      retomar(encerrada).then(({ ok }) => ok && ligacao.contar('stream:encerrar', { id }));
+      encerrada = null;
+    }
     if (!minha) return;
     const { id } = minha.transmissao;
-    const resposta = await ligacao.perguntar('stream:retomar', { id, tokenRetomada: minha.tokenRetomada });
+    // O servidor anuncia de novo quem ainda assiste: quem saiu ou foi tirado durante a queda não fica com a imagem.
+    sessao.closeAll();
+    const resposta = await retomar(minha);
     // Outra queda no meio: a próxima volta pergunta de novo.
     if (resposta.ok || !eMinha(id) || !ligacao.conectada() || 'caiu' in resposta) return;
     encerrar({ avisarServidor: false });

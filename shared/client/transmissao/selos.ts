@@ -7,12 +7,13 @@ import type { SeloDeVoz } from '../voz/linhas.ts';
 /** Na linha de cada pessoa, o que ela transmite; um clique assiste. */
 export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: Transmissao) => void) {
   function selo(camera: boolean, conteudo: () => Node | string): SeloDeVoz {
-    return ({ usuarioId, usuario, canalId }, souEu) => {
+    return ({ usuarioId, usuario, canalId }, souEu, aVista) => {
       const transmissao = estado.transmissoes.find(
         (cada) =>
           cada.usuarioId === usuarioId &&
           (cada.tipo === 'camera') === camera &&
-          (!cada.canalId || cada.canalId === canalId),
+          (!cada.canalId || cada.canalId === canalId) &&
+          !aVista?.has(cada.id),
       );
       if (!transmissao) return null;
       const minha = camera ? 'Sua câmera está ligada' : 'Você está transmitindo';

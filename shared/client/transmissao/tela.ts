@@ -16,10 +16,15 @@ function nomeDaFonte(trilha: MediaStreamTrack): string {
   return displaySurface === 'window' ? 'Janela' : displaySurface === 'browser' ? 'Guia' : 'Tela';
 }
 
+/** `aqui` é a conversa aberta, também para quem está numa chamada de outra. */
+interface Onde {
+  aqui?: boolean;
+}
+
 interface OpcoesDaTela {
   voz: VozDaPagina;
   /** A sala de onde se transmite; nada, com o aviso, quando a pessoa não está em nenhuma. */
-  irParaASala: (semSala: string) => Promise<string | null>;
+  irParaASala: (semSala: string, onde: Onde) => Promise<string | null>;
 }
 
 /** A tela que esta pessoa transmite, do diálogo ao fim. */
@@ -53,7 +58,7 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     if (!silencioso) aviso('Transmissão encerrada.');
   }
 
-  async function abrirSeletorDeTela(): Promise<void> {
+  async function abrirSeletorDeTela({ aqui }: Onde = {}): Promise<void> {
     if (dialogoAberto || comecando) return;
     if (!podeCompartilhar) {
       aviso('Seu navegador não permite compartilhar a tela aqui.', true);
@@ -67,7 +72,7 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     const aoFechar = () => {
       dialogoAberto = false;
     };
-    const sala = await irParaASala('Entre numa sala ou conversa para transmitir.');
+    const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
     const modulo = sala && (await tentar(import('./compartilhar.ts')));
     if (!sala || !modulo) aoFechar();
     else modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher: (escolhida) => comecar(sala, escolhida) });
@@ -85,8 +90,8 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
 
   async function porNoAr(salaId: string, captura: MediaStream, { completarSom }: TelaEscolhida): Promise<void> {
     const [trilha] = captura.getVideoTracks();
-    // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala.
-    const naVoz = estado.chamada.salaId === salaId || (salaAtual() === salaId && (await voz.garantirParaTransmitir()));
+    // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não.
+    const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir());
     if (!trilha || !naVoz) {
       pararTrilhas(captura);
       return;
@@ -129,15 +134,15 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     abrirSeletorDeTela,
     parar,
     mudarQualidade,
-    alternar: () => (estado.minhaTransmissao ? parar() : abrirSeletorDeTela()),
+    alternar: (onde?: Onde) => (estado.minhaTransmissao ? parar() : abrirSeletorDeTela(onde)),
     /** Fora da voz ninguém transmite. */
     saiuDaVoz(): void {
       if (!estado.minhaTransmissao) return;
       parar({ silencioso: true });
       avisarFim();
     },
-    /** O que vai ao ar agora. */
-    captura: () => noAr.fluxo,
+    /** O que vai ao ar agora. A que ainda espera pelo servidor pode ter de parar, e uma cópia dela seguiria. */
+    captura: () => noAr.transmissao && noAr.fluxo,
     handleSignal: noAr.handleSignal,
   };
 }

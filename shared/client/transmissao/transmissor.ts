@@ -53,6 +53,7 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
   /** As taxas que ainda não começaram a ser aplicadas; quem pede agora vai junto. */
   let aplicacao: Promise<void> | null = null;
   let aplicando = Promise.resolve();
+  let renegociando = Promise.resolve();
 
   const eDeAgora = (id: string, espectador: Espectador) => peers.get(id) === espectador;
   const taxa = () => bitratePorEspectador(getSettings(), [...peers.values()].filter(({ vendo }) => vendo).length);
@@ -176,12 +177,16 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
     }
   }
 
-  async function renegotiateAll(): Promise<void> {
-    for (const [id, espectador] of [...peers]) {
-      if (!eDeAgora(id, espectador)) continue;
-      await ofertar(id, espectador).catch((erro) => anotarFalha('um espectador ficou com a oferta de antes', erro));
-    }
-    setTimeout(applyLiveEncoding, DEPOIS_DE_MUDAR_MS);
+  /** Dois cliques seguidos na qualidade fariam duas ofertas ao mesmo tempo na mesma conexão. */
+  function renegotiateAll(): Promise<void> {
+    renegociando = renegociando.then(async () => {
+      for (const [id, espectador] of [...peers]) {
+        if (!eDeAgora(id, espectador)) continue;
+        await ofertar(id, espectador).catch((erro) => anotarFalha('um espectador ficou com a oferta de antes', erro));
+      }
+      setTimeout(applyLiveEncoding, DEPOIS_DE_MUDAR_MS);
+    });
+    return renegociando;
   }
 
   function vigiar(id: string, espectador: Espectador): void {
@@ -267,7 +272,9 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
         pc
           .getTransceivers()
           // Quem ainda não se conectou recebe a trilha de agora quando se conectar.
-          .filter(({ sender }) => sender.track?.kind === tipo)
+          .filter(({ sender, receiver }) => {
+            return receiver.track.kind === tipo && (sender.track !== null || pc.connectionState === 'connected');
+          })
           .map(({ sender }) =>
             sender.replaceTrack(trilha).catch((erro) => anotarFalha('um espectador ficou com a trilha de antes', erro)),
           ),

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, lembrarFoco } from '../dom.ts';
 import { icone } from '../icones.ts';
 import { colocar, type OndeFica } from './lugar.ts';
 
@@ -83,7 +83,7 @@ export function criarMenuContexto(): MenuDeContexto {
       atual?.fechar();
       if (deNovo) return;
 
-      const quemTinhaOFoco = document.activeElement;
+      const devolverFoco = lembrarFoco();
       const vigia = new AbortController();
       const partes = grupos.map(desenharGrupo).filter((itens) => itens.length > 0);
       const menu = el(
@@ -92,12 +92,12 @@ export function criarMenuContexto(): MenuDeContexto {
         ...partes.flatMap((itens, posicao) => (posicao > 0 ? [el('hr'), ...itens] : itens)),
       );
       function fechar(): void {
-        const devolverFoco = menu.contains(document.activeElement);
+        const estavaAqui = menu.contains(document.activeElement);
         vigia.abort();
         menu.remove();
         ancora?.classList.remove('menu-aberto');
         atual = null;
-        if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+        if (estavaAqui) devolverFoco();
       }
       // Na captura, antes do próprio item: a ação encontra o menu já fechado, e pode abrir outra coisa.
       menu.addEventListener('click', fechar, true);

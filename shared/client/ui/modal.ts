@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el, lembrarFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { CAMPO_DE_ESCREVER } from './escape.ts';
 import { semMovimento } from './movimento.ts';
@@ -66,18 +66,18 @@ let contagem = 0;
 /** Abre um diálogo e devolve como fechá-lo. `aoFechar` roda uma vez só, qualquer que seja o caminho. */
 export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, largo, classe, x, fixo = false }) => {
   const idDoTitulo = `modal-titulo-${++contagem}`;
-  const quemTinhaOFoco = document.activeElement;
+  const devolverFoco = lembrarFoco();
   let aberto = true;
 
   function fechar(): void {
     if (!aberto) return;
     aberto = false;
     const foco = document.activeElement;
-    const devolverFoco = foco === document.body || fundo.contains(foco);
+    const estavaAqui = foco === document.body || fundo.contains(foco);
     document.removeEventListener('keydown', aoTeclar);
     sair(fundo);
     prenderTeclado();
-    if (devolverFoco && quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    if (estavaAqui) devolverFoco();
     aoFechar?.();
   }
 

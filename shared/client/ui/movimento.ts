@@ -24,9 +24,8 @@ export function ligarControlesFlutuantes(elemento: HTMLElement | null | undefine
   if (!elemento) return;
   let relogio = 0;
   const esconder = () => {
-    if (!elemento.querySelector('.tx-menu') && !elemento.contains(document.activeElement)) {
-      elemento.classList.add('tx-ocioso');
-    }
+    // Um clique também deixa o foco no botão, e eles nunca mais sairiam de cima do vídeo: só o teclado os segura.
+    if (!elemento.querySelector('.tx-menu, :focus-visible')) elemento.classList.add('tx-ocioso');
   };
   const mostrar = () => {
     clearTimeout(relogio);
@@ -38,5 +37,6 @@ export function ligarControlesFlutuantes(elemento: HTMLElement | null | undefine
   };
   elemento.addEventListener('pointermove', mexeu);
   elemento.addEventListener('pointerdown', mexeu);
-  elemento.addEventListener('pointerleave', mostrar);
+  // Um dedo que se levanta não saiu do vídeo.
+  elemento.addEventListener('pointerleave', ({ pointerType }) => pointerType !== 'touch' && mostrar());
 }

@@ -1,3 +1,4 @@
+import { lembrarFoco } from '../dom.ts';
 import { colocar, type OndeFica } from './lugar.ts';
 
 /** O que se abre por cima da página, e quem fica com o teclado. */
@@ -31,6 +32,21 @@ export function vigiarSaida(caixa: HTMLElement, aoSair: () => void, ancora?: Ele
   };
 }
 
+const PARADAS = ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
+
+/** No fim da caixa o Tab volta ao começo dela: a página de trás segue viva, e ali o foco andaria por baixo da caixa. */
+function darAVolta(caixa: HTMLElement, evento: KeyboardEvent): void {
+  if (evento.key !== 'Tab' || evento.defaultPrevented) return;
+  const paradas = [...caixa.querySelectorAll<HTMLElement>(PARADAS)].filter((parada) =>
+    parada.checkVisibility({ visibilityProperty: true }),
+  );
+  const [saida, entrada] = evento.shiftKey ? [paradas[0], paradas.at(-1)] : [paradas.at(-1), paradas[0]];
+  const foco = document.activeElement;
+  if (foco !== saida && !(evento.shiftKey && foco === caixa)) return;
+  evento.preventDefault();
+  entrada?.focus();
+}
+
 interface ComoAbre extends OndeFica {
   /** Para o que fala de uma linha da lista: rolada por baixo, ela deixa a caixa ao lado de outra. */
   fechaAoRolar?: boolean;
@@ -49,16 +65,22 @@ export const posicionarAncorado = (elemento: HTMLElement, ancora: Element, onde:
 
 /** Uma caixa aberta por vez, ao lado do que a abriu. A página tem uma só, que todos dividem. */
 export function criarPopover(): Popover {
-  let atual: { elemento: HTMLElement; ancora: Element; onde?: ComoAbre; largar: () => void } | null = null;
+  let atual: {
+    elemento: HTMLElement;
+    ancora: Element;
+    onde?: ComoAbre;
+    largar: () => void;
+    devolverFoco: () => void;
+  } | null = null;
 
   function fechar(): void {
     if (!atual) return;
-    const { elemento, ancora, largar } = atual;
-    const devolverFoco = elemento.contains(document.activeElement);
+    const { elemento, largar, devolverFoco } = atual;
+    const estavaAqui = elemento.contains(document.activeElement);
     atual = null;
     largar();
     elemento.remove();
-    if (devolverFoco && ancora instanceof HTMLElement) ancora.focus({ preventScroll: true });
+    if (estavaAqui) devolverFoco();
   }
 
   function reposicionar(): void {
@@ -73,19 +95,20 @@ export function criarPopover(): Popover {
       elemento.dataset.popover = '1';
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
-      const rolagem = new AbortController();
+      const vigia = new AbortController();
+      elemento.addEventListener('keydown', (evento) => darAVolta(elemento, evento), { signal: vigia.signal });
       const seFora = ({ target }: Event) => {
         if (!(target instanceof Node) || !elemento.contains(target)) fechar();
       };
       for (const gesto of onde?.fechaAoRolar ? ['wheel', 'touchmove'] : []) {
-        document.addEventListener(gesto, seFora, { capture: true, passive: true, signal: rolagem.signal });
+        document.addEventListener(gesto, seFora, { capture: true, passive: true, signal: vigia.signal });
       }
       const desistir = vigiarSaida(elemento, fechar);
       const largar = () => {
-        rolagem.abort();
+        vigia.abort();
         desistir();
       };
-      atual = { elemento, ancora, onde, largar };
+      atual = { elemento, ancora, onde, largar, devolverFoco: lembrarFoco(ancora) };
       return elemento;
     },
     fechar,

@@ -349,8 +349,36 @@ test('os controles de um vídeo somem com o ponteiro parado, menos quando algué
   await expect(video).not.toHaveClass(/tx-ocioso/);
   await page.clock.runFor(600);
   await expect(video).toHaveClass(/tx-ocioso/);
-  await page.getByText('Som').focus();
+  // Um clique deixa o foco no botão, e isso não é usá-lo.
+  await page.getByText('Som').click();
+  await page.clock.runFor(2600);
+  await expect(video).toHaveClass(/tx-ocioso/);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
   await page.mouse.move(310, 100);
   await page.clock.runFor(5000);
   await expect(video).not.toHaveClass(/tx-ocioso/);
+});
+
+test('o Tab dá a volta dentro da caixa, sem se perder na página de trás', async ({ page }) => {
+  await abrir(page, '<button>Ana</button><button>Atrás</button>');
+  await page.evaluate(() => {
+    const caixa = document.createElement('div');
+    caixa.tabIndex = -1;
+    caixa.innerHTML =
+      '<button>Mensagem</button><button disabled>Pedido enviado</button><input><button hidden></button>';
+    window.ui.criarPopover().abrir(caixa, document.body).focus();
+  });
+  const mensagem = page.getByRole('button', { name: 'Mensagem' });
+  const campo = page.getByRole('textbox');
+  for (const [tecla, alvo] of [
+    ['Shift+Tab', campo],
+    ['Tab', mensagem],
+    ['Tab', campo],
+    ['Tab', mensagem],
+    ['Shift+Tab', campo],
+  ] as const) {
+    await page.keyboard.press(tecla);
+    await expect(alvo).toBeFocused();
+  }
 });

@@ -5,16 +5,21 @@ import type { Ligacao } from '../nucleo/ligacao.ts';
 import { criarVoz } from './cliente.ts';
 
 const abrirMicrofone = vi.hoisted(() => vi.fn());
+/** O som de alguém parou de chegar. */
+const perder = vi.hoisted(() => ({ som: () => {} }));
 vi.mock('../microfone/index.ts', () => ({ criarMicrofone: abrirMicrofone }));
 vi.mock('./pares.ts', () => ({
-  criarPares: () => ({
-    abrir: async () => null,
-    fechar() {},
-    fecharTodos() {},
-    acertar() {},
-    porVoz: async () => {},
-    conexoes: () => [],
-  }),
+  criarPares: ({ aoPerder }: { aoPerder: () => void }) => {
+    perder.som = aoPerder;
+    return {
+      abrir: async () => null,
+      fechar() {},
+      fecharTodos() {},
+      acertar() {},
+      porVoz: async () => {},
+      conexoes: () => [],
+    };
+  },
 }));
 
 /** Uma voz com o servidor nas mãos do teste: cada pedido espera a resposta que ele der. */
@@ -24,8 +29,10 @@ function montar() {
   let responder: ((resposta: unknown) => void) | null = null;
   let conectada = true;
   const ouvir = (nome: string, fazer: (dados?: unknown) => void) => ouvintes.set(nome, fazer);
+  const [aviso, aoMovimento, aoEncerrar, religar] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   const ligacao = {
     conectada: () => conectada,
+    religar,
     contar: (nome: string, dados: unknown) => conectada && pedidos.push([nome, dados]),
     async perguntar(nome: string, dados: unknown, aoResponder: (resposta: unknown) => void) {
       pedidos.push([nome, dados]);
@@ -36,7 +43,6 @@ function montar() {
     aoConectar: (fazer: () => void) => ouvir('conectar', fazer),
   } as unknown as Ligacao;
   const estado = { chamada: {} as Chamada };
-  const [aviso, aoMovimento, aoEncerrar] = [vi.fn(), vi.fn(), vi.fn()];
   const voz = criarVoz({
     ligacao,
     obterIce: async () => ({}),
@@ -56,6 +62,7 @@ function montar() {
     aviso,
     aoMovimento,
     aoEncerrar,
+    religar,
     responder: (resposta: unknown) => responder?.(resposta),
     aceitar: (eu = 'eu-1', participantes: object[] = []) =>
       responder?.({ ok: true, canal: { id: 'c' }, eu, participantes }),
@@ -121,7 +128,10 @@ test('uma queda no meio da entrada a pede de novo; uma queda na chamada volta a 
   cair();
   expect(estado.chamada.entrandoEm).toBe('c');
   conectar();
-  expect(pedidos).toEqual(Array(2).fill(['voz:entrar', { canalId: 'c', mudo: false, surdo: false }]));
+  // Enquanto a linha não voltava, ela pode ter entrado por outro aparelho: só a primeira vez toma a chamada dele.
+  expect(pedidos).toEqual(
+    [false, true].map((retomar) => ['voz:entrar', { canalId: 'c', retomar, mudo: false, surdo: false }]),
+  );
   aceitar('eu-1');
   expect(await entrou).toMatchObject({ ok: true });
 
@@ -186,6 +196,34 @@ test('sem microfone se entra muda, e o que a pessoa escolhe por último é o que
   expect([estado.chamada.mudo, tarde.trilha.enabled]).toEqual([true, false]);
   voz.sair();
   expect(estado.chamada.mudo).toBe(true);
+});
+
+test('sem microfone e ainda entrando, falar abre um', async () => {
+  const { voz, estado, pedidos, aceitar } = montar();
+  abrirMicrofone.mockRejectedValueOnce(semMicrofone());
+  const entrou = voz.entrar('c');
+  await vi.waitFor(() => expect(pedidos).toHaveLength(1));
+  expect(estado.chamada.mudo).toBe(true);
+  expect(await voz.definirMudo(false)).toBe(true);
+  expect(abrirMicrofone).toHaveBeenCalledTimes(2);
+  aceitar();
+  expect(await entrou).toEqual({ ok: true });
+});
+
+test('quando a voz se perde, só uma conexão que não responde se troca; uma que responde tarde não se troca sem parar', async () => {
+  const { responder, religar } = montar();
+  const perguntar = async (respostaEmMs: number) => {
+    religar.mockClear();
+    perder.som();
+    await vi.advanceTimersByTimeAsync(respostaEmMs);
+    responder({ ok: true });
+    await vi.advanceTimersByTimeAsync(30_000);
+    return religar.mock.calls.length;
+  };
+  expect([await perguntar(1000), await perguntar(5000), await perguntar(5000), await perguntar(5000)]).toEqual([
+    0, 1, 0, 0,
+  ]);
+  expect([await perguntar(1000), await perguntar(5000)]).toEqual([0, 1]);
 });
 
 test('cada pessoa entra e sai uma vez só, por mais conexões que troque', async () => {

@@ -15,6 +15,7 @@ import type { Preferencias } from './preferencias.ts';
 const EU = 'eu';
 /** Quem não responde nisto está numa conexão morta, que de outro jeito ainda pareceria viva por 40 s. */
 const RESPOSTA_MAX_MS = 3000;
+const PACIENCIA_MAX_MS = 24_000;
 /** De tanto em tanto se olha: numa página que travou, o relógio toca antes de ela ler a resposta que já chegou. */
 const OLHAR_MS = 500;
 
@@ -64,8 +65,9 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   /** Muda porque o microfone não abriu, e não porque quis. */
   let mudaPorFalta = false;
   let conferindo = false;
+  let paciencia = RESPOSTA_MAX_MS;
   /** A entrada que ainda espera pelo servidor. */
-  let entrada: { pedir: () => void; terminar: (fim: Entrada) => void } | null = null;
+  let entrada: { pedirDeNovo: () => void; terminar: (fim: Entrada) => void } | null = null;
 
   let ouvidas: ReadonlySet<string> = new Set();
   function contarQuemFala(): void {
@@ -176,20 +178,22 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       mudar({ mudo: true });
     }
     return new Promise((terminar) => {
-      const pedir = () => {
+      const pedir = (retomar: boolean) => {
         const { mudo, surdo } = chamada;
         // O estado muda aqui dentro: o próximo anúncio do servidor já conta com ele.
-        ligacao.perguntar('voz:entrar', { canalId, mudo, surdo }, (resposta) => {
+        ligacao.perguntar('voz:entrar', { canalId, retomar, mudo, surdo }, (resposta) => {
           // Sem conexão, o pedido sai de novo quando ela voltar.
           if (esta !== vez || semResposta(resposta)) return;
           entrada = null;
           if (resposta.ok) instalar(resposta);
           else desligar();
+          if (microfone) semMicrofone = undefined;
           terminar(resposta.ok ? { ok: true, semMicrofone } : { ok: false, erro: resposta.erro });
         });
       };
-      entrada = { pedir, terminar };
-      pedir();
+      // Quando a linha volta, a pessoa pode já falar por outro aparelho, e não é dele que ela sai.
+      entrada = { pedirDeNovo: () => pedir(true), terminar };
+      pedir(false);
     });
   }
   const semResposta = (resposta: RespostaDe<'voz:entrar'>): boolean =>
@@ -230,11 +234,18 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     ligacao.perguntar('sala:entrar', {}, () => {
       respondeu = true;
     });
-    for (let passou = 0; passou < RESPOSTA_MAX_MS && !respondeu; passou += OLHAR_MS) {
+    let passou = 0;
+    for (; passou < paciencia && !respondeu; passou += OLHAR_MS) {
       await new Promise((pronto) => setTimeout(pronto, OLHAR_MS));
     }
     conferindo = false;
-    if (!respondeu && ligacao.conectada()) ligacao.religar();
+    if (respondeu) {
+      if (passou <= RESPOSTA_MAX_MS) paciencia = RESPOSTA_MAX_MS;
+    } else if (ligacao.conectada()) {
+      // Trocar derruba a chamada inteira: numa máquina ocupada, em que a resposta só demora, ela nunca se refaria.
+      paciencia = Math.min(2 * paciencia, PACIENCIA_MAX_MS);
+      ligacao.religar();
+    }
   }
 
   async function ligarMicrofone(): Promise<boolean> {
@@ -298,7 +309,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     if (chamada.canalId) mudar({ reconectando: true });
   });
   ligacao.aoConectar(() => {
-    if (entrada) entrada.pedir();
+    if (entrada) entrada.pedirDeNovo();
     else voltar();
   });
 
@@ -308,7 +319,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     /** Diz se ficou como se pediu: o microfone pode não abrir, ou a pessoa pode mudar de ideia no caminho. */
     async definirMudo(mudo: boolean): Promise<boolean> {
       const esta = ++escolhas;
-      if (!mudo && chamada.canalId && !microfone) {
+      // Enquanto o primeiro ainda abre, ele obedece ao que se escolheu.
+      if (!mudo && (chamada.canalId || entrada) && !microfone) {
         ligandoMicrofone ??= ligarMicrofone();
         const ligando = ligandoMicrofone;
         const ligou = await ligando;

@@ -2,7 +2,7 @@ import { el } from '../dom.ts';
 import { criarIce } from '../ice.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.ts';
-import { aplicarSaida } from '../microfone/saida.ts';
+import { aplicarSaida, listarDispositivos } from '../microfone/saida.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { sons } from '../sons.ts';
@@ -28,6 +28,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   const { estado, mudar } = pagina;
   const preferencias = criarPreferencias();
   let ajustes = carregar();
+  /** A saída que se escolheu, enquanto está desligada do computador. */
+  let saidaDesligada: string | null = null;
+  const emVigor = (): AjustesDoMicrofone =>
+    ajustes.saida === saidaDesligada ? { ...ajustes, saida: 'default' } : ajustes;
   let silencioAte = 0;
   const silenciarVoltas = () => {
     silencioAte = Date.now() + VOLTAS_MS;
@@ -51,7 +55,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     ligacao,
     obterIce,
     preferencias,
-    ajustes: () => ajustes,
+    ajustes: emVigor,
     aviso,
     aoMudar(chamada) {
       const antes = estado.chamada;
@@ -94,10 +98,20 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   const barra = ligarBarra(nucleo, { controles, nome });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
+    // Quem desligou com este aviso a caminho não volta a falar sem querer.
+    if (estado.chamada.canalId === null) return;
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
   });
 
   const aoMudarAjustes: (() => void)[] = [];
+  // Um fone desligado no meio da chamada deixaria quem o escolheu sem ouvir ninguém: o navegador não troca sozinho.
+  navigator.mediaDevices?.addEventListener('devicechange', async () => {
+    const { saidas } = await listarDispositivos();
+    const { saida } = ajustes;
+    saidaDesligada = saidas.some(({ id }) => id === saida) ? null : saida;
+    voz.acertarSom();
+    for (const fazer of aoMudarAjustes) fazer();
+  });
   async function abrirAjustes(): Promise<void> {
     const modulo = await tentar(import('../microfone/painel.ts'));
     modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
@@ -120,7 +134,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     selos,
     acrescentarBotoes: barra.acrescentar,
     /** Põe um som na saída da voz, no volume dela vezes o dele. */
-    aplicarSaida: (som: HTMLMediaElement, volume: number) => aplicarSaida(som, ajustes, volume),
+    aplicarSaida: (som: HTMLMediaElement, volume: number) => aplicarSaida(som, emVigor(), volume),
     aoMudarAjustes: (fazer: () => void) => aoMudarAjustes.push(fazer),
     /** Quem toca um som no canal se acende como quem fala. */
     acender(conexoes: ReadonlySet<string>): void {

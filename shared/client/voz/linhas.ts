@@ -6,8 +6,12 @@ import { bolinha } from '../presenca.ts';
 import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
-/** O que outro recurso mostra na linha de alguém. */
-export type SeloDeVoz = (pessoa: ParticipanteNaLista, souEu: boolean) => HTMLElement | null;
+/** O que outro recurso mostra na linha de alguém; das transmissões já à vista, nada. */
+export type SeloDeVoz = (
+  pessoa: ParticipanteNaLista,
+  souEu: boolean,
+  aVista?: ReadonlySet<string>,
+) => HTMLElement | null;
 
 interface OpcoesDasLinhas {
   preferencias: Preferencias;

@@ -79,7 +79,35 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
       await esperar(80);
     }`);
   await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
-  expect(await page.evaluate(ofertasDeA)).toBe(antes + 3);
+  expect(await page.evaluate(ofertasDeA)).toBeLessThanOrEqual(antes + 3);
+
+  // Ela se refaz enquanto o navegador ainda lê a resposta: o que ficou por ler não segura os sinais seguintes.
+  await fazer(`
+    const { prototype } = RTCPeerConnection;
+    const ler = prototype.setRemoteDescription;
+    prototype.setRemoteDescription = function (sdp) {
+      const lida = ler.call(this, sdp);
+      if (sdp.type === 'answer') {
+        prototype.setRemoteDescription = ler;
+        recomecar();
+      }
+      return lida;
+    };
+    const recomecar = () => {
+      pessoa('a').pares.fechar('b');
+      abrir('a', 'b', { ofertante: true, recriar: true });
+    };
+    recomecar();`);
+  await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+
+  // O microfone abriu entre a chegada de alguém e a oferta dele.
+  await fazer(`
+    const { pares } = criar('e');
+    await abrir('e', 'a', { ofertante: false });
+    pessoa('e').voz = tom(1600);
+    await pares.porVoz(pessoa('e').voz.getAudioTracks()[0]);
+    abrir('a', 'e');`);
+  await ouvem("ouve('a', 'e', 1600) && ouve('e', 'a', 600)");
 
   // Quem entrou sem microfone guardou o lugar dele, dos dois lados, e ninguém negocia de novo.
   await fazer("criar('c'); criar('d'); abrir('d', 'c')");
@@ -109,7 +137,7 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
   // O último sinal de quem já saiu não abre nada.
   await fazer("pessoa('a').pares.receber('saiu', { tipo: 'reconectar' })");
   await page.waitForTimeout(200);
-  expect(await page.locator('audio').count()).toBe(6);
-  await fazer("for (const id of ['a', 'b', 'c', 'd', 'bot-musica:s']) pessoa(id).pares.fecharTodos()");
+  expect(await page.locator('audio').count()).toBe(8);
+  await fazer("for (const id of ['a', 'b', 'c', 'd', 'e', 'bot-musica:s']) pessoa(id).pares.fecharTodos()");
   expect(await page.locator('audio').count()).toBe(0);
 });

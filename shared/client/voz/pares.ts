@@ -28,8 +28,10 @@ interface Par {
   ofertando: boolean;
   tentativas: number;
   relogio: ReturnType<typeof setTimeout> | undefined;
-  /** A última oferta, o começo, ou quando se ligou. */
+  /** A última oferta, o começo, a resposta, ou quando se ligou. */
   mexeuEm: number;
+  fim: Promise<void>;
+  acabar: () => void;
 }
 
 interface Abertura {
@@ -68,6 +70,8 @@ export function criarPares({
     return voz() ?? vazio;
   };
   const eDeAgora = (id: string, par: Par) => pares.get(id) === par;
+  /** O que o navegador fazia numa conexão que se fecha nunca termina, e seguraria a fila da pessoa para sempre. */
+  const ate = ({ fim }: Par, feito: Promise<unknown>): Promise<unknown> => Promise.race([feito, fim]);
 
   function abrir(id: string, como: ComoAbrir): Promise<Par | null> {
     const pronto = pares.get(id);
@@ -90,9 +94,15 @@ export function criarPares({
     const pc = new RTCPeerConnection(configuracao);
     const som = new Audio();
     som.autoplay = true;
+    let acabar = () => {};
+    const fim = new Promise<void>((pronto) => {
+      acabar = pronto;
+    });
     const par: Par = {
       pc,
       som,
+      fim,
+      acabar,
       ofertante: como.ofertante,
       ofertando: false,
       tentativas: como.tentativas ?? 0,
@@ -128,7 +138,10 @@ export function criarPares({
     par.ofertando = true;
     par.mexeuEm = Date.now();
     try {
-      await par.pc.setLocalDescription(await par.pc.createOffer({ iceRestart }));
+      await ate(
+        par,
+        par.pc.createOffer({ iceRestart }).then((oferta) => par.pc.setLocalDescription(oferta)),
+      );
       const { localDescription: sdp } = par.pc;
       if (sdp && eDeAgora(id, par)) enviar(id, { tipo: 'oferta', sdp: sdp.toJSON(), ...(recriar && { recriar }) });
     } catch {
@@ -140,18 +153,23 @@ export function criarPares({
   async function conhecer(id: string, par: Par, sdp: RTCSessionDescriptionInit): Promise<void> {
     const primeira = par.pc.remoteDescription === null;
     await par.pc.setRemoteDescription(sdp);
-    if (primeira && eDeAgora(id, par)) agendar(id, par, PRAZO_CONECTAR_MS);
+    if (!primeira || !eDeAgora(id, par)) return;
+    par.mexeuEm = Date.now();
+    agendar(id, par, PRAZO_CONECTAR_MS);
   }
 
   async function responder(id: string, par: Par, oferta: RTCSessionDescriptionInit): Promise<void> {
     const { pc } = par;
     await conhecer(id, par, oferta);
+    const [trilha] = voz()?.getAudioTracks() ?? [];
     for (const lugar of pc.getTransceivers()) {
       const { sender, receiver, direction } = lugar;
       if (sender.track || receiver.track.kind !== 'audio' || direction === 'stopped') continue;
       // Respondido como só de ouvir, este lado nunca mais seria ouvido.
       lugar.direction = 'sendrecv';
       sender.setStreams?.(fluxoDeEnvio());
+      // O microfone pode ter aberto enquanto se esperava a oferta.
+      if (trilha) await sender.replaceTrack(trilha);
     }
     await pc.setLocalDescription(await pc.createAnswer());
     if (pc.localDescription) {
@@ -218,6 +236,7 @@ export function criarPares({
     pares.delete(id);
     clearTimeout(par.relogio);
     par.pc.close();
+    par.acabar();
     par.som.srcObject = null;
     par.som.remove();
     aoFechar(id);
@@ -237,11 +256,11 @@ export function criarPares({
     const par = await abrir(de, { ofertante: false });
     if (!par) return;
     try {
-      await responder(de, par, sdp);
+      await ate(par, responder(de, par, sdp));
     } catch {
       fechar(de);
       const outro = await abrir(de, { ofertante: false });
-      if (outro) await responder(de, outro, sdp);
+      if (outro) await ate(outro, responder(de, outro, sdp));
     }
   }
 
@@ -260,14 +279,17 @@ export function criarPares({
   }
 
   async function tratar(de: string, sinal: SinalDeVoz): Promise<void> {
-    if (!eu()) return;
     if (sinal.tipo === 'oferta') return aoOfertarem(de, sinal.sdp, sinal.recriar === true);
     if (sinal.tipo === 'reconectar') return aoPedirem(de);
     const par = await parDe(de);
-    if (sinal.tipo === 'ice') return par?.pc.addIceCandidate(sinal.candidate);
+    if (!par) return;
+    if (sinal.tipo === 'ice') {
+      await ate(par, par.pc.addIceCandidate(sinal.candidate));
+      return;
+    }
     // A resposta a uma conexão que já se refez deixaria esta muda.
-    if (!par || !respondeA(par.pc.localDescription, sinal)) return;
-    await conhecer(de, par, sinal.sdp);
+    if (!respondeA(par.pc.localDescription, sinal)) return;
+    await ate(par, conhecer(de, par, sinal.sdp));
     par.ofertando = false;
   }
 
@@ -280,9 +302,11 @@ export function criarPares({
     /** Um sinal por vez de cada pessoa: um candidato nunca passa à frente da oferta dele. */
     receber(de: string, dados: unknown): void {
       const sinal = lerSinal(dados);
-      if (!sinal) return;
+      const para = eu();
+      if (!sinal || !para) return;
       const vez = (filas.get(de) ?? Promise.resolve())
-        .then(() => tratar(de, sinal))
+        // O que era para a conexão de antes de uma queda estragaria a de agora.
+        .then(() => (para === eu() ? tratar(de, sinal) : undefined))
         // O que não coube numa conexão já refeita não faz falta.
         .catch(() => {})
         .then(() => {
@@ -302,7 +326,8 @@ export function criarPares({
           .find(({ direction, receiver }) => direction !== 'stopped' && receiver.track.kind === 'audio');
         if (/send/.test(lugar?.currentDirection ?? lugar?.direction ?? '')) await lugar?.sender.replaceTrack(trilha);
         else if (par.ofertante) await recriar(id, 0);
-        else enviar(id, { tipo: 'reconectar' });
+        // Sem lugar nenhum, a oferta ainda vem, e a voz vai com a resposta.
+        else if (lugar) enviar(id, { tipo: 'reconectar' });
       };
       await Promise.allSettled([...pares].map(porEm));
     },
