@@ -110,6 +110,7 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   await membros.getByText('Monitoria').hover();
   await membros.getByRole('button', { name: 'Tirar o cargo Monitoria' }).click();
   await expect(bia.getByRole('heading', { level: 1 })).toHaveText('geral');
+  await expect(membros.getByRole('button', { name: 'Dar um cargo a Bia' })).toBeFocused();
   await membros.getByRole('button', { name: 'Mais opções para Caio' }).click();
   await ana.getByRole('menuitem', { name: 'Expulsar Caio' }).click();
   await ana.getByRole('button', { name: 'Expulsar', exact: true }).click();
@@ -275,6 +276,7 @@ test('os convites que valem aparecem, se copiam e se revogam', async ({ browser 
     await expect(linhas).toHaveCount(restam - 1);
   }
   await expect(ajustes.getByText('Nenhum convite valendo')).toBeVisible();
+  await expect(ajustes.getByRole('button', { name: 'Convidar pessoas' })).toBeFocused();
 
   const bia = outros[0]?.page;
   if (!bia) throw new Error('faltou gente');

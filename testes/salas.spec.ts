@@ -216,6 +216,11 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   const salaId = new URL(ana.url()).searchParams.get('sala');
   const bia = await abrirPessoa(browser, servidor.url, 'Bia');
   for (const convite of convites) await pedirComo(bia, 'POST', `/convites/${convite.split('/').at(-1)}/aceitar`);
+  let atrasados: (() => void)[] | null = null;
+  await bia.routeWebSocket(/socket\.io/, (pagina) => {
+    const doServidor = pagina.connectToServer();
+    doServidor.onMessage((parte) => (atrasados ? atrasados.push(() => pagina.send(parte)) : pagina.send(parte)));
+  });
   await bia.goto(`${servidor.url}/app?sala=${salaId}`);
   const [canal, caixa] = [bia.getByRole('heading', { level: 1 }), bia.getByLabel('Mensagem', { exact: true })];
 
@@ -253,6 +258,23 @@ test('o que muda na sala debaixo da pessoa a leva para onde ela ainda pode estar
   await expect(caixa).not.toBeFocused();
   sumir();
   await expect(bia.locator('.anexo-pendente')).toContainText('pronto');
+  await expect(caixa).not.toBeFocused();
+  // Nem o que ela mandou antes de saber que o canal sumia.
+  await caixa.fill('');
+  await bia.getByRole('button', { name: 'Remover' }).click();
+  const outro = await pedirComo<{ canal: { id: string } }>(ana, 'POST', `/salas/${salaId}/canais`, novo);
+  await bia.getByRole('button', { name: 'avisos' }).click();
+  await expect(canal).toHaveText('avisos');
+  await caixa.fill('tarde demais');
+  atrasados = [];
+  await pedirComo(ana, 'DELETE', `/canais/${outro.canal.id}`);
+  await caixa.press('Enter');
+  await expect(caixa).toHaveValue('');
+  const chegam = atrasados;
+  atrasados = null;
+  for (const chegar of chegam) chegar();
+  await expect(canal).toHaveText('geral');
+  await expect(caixa).toHaveValue('tarde demais');
   await expect(caixa).not.toBeFocused();
 
   // Sem nenhum canal em que ela entre, o que se disse sai da tela; de volta, ele se abre sozinho.

@@ -24,17 +24,14 @@ const aindaVale = ({ expira_em: expira, usos, usos_max: limite }: Convite, agora
 export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos }) => {
   const { pedir, tentar, aviso, plataforma } = nucleo;
   const tabela = el('div', { class: 'tabela tabela-convites', 'aria-live': 'polite' }, 'Carregando…');
-  const convidar = () => convidarAmigos(detalhe().sala, nucleo, carregar);
+  const aoConvidar = () => convidarAmigos(detalhe().sala, nucleo, carregar);
+  const convidar = el('button', { type: 'button', class: 'btn btn-primario', onclick: aoConvidar }, 'Convidar pessoas');
   conteudo.append(
     ...cabeca(
       'Convites',
       'Os links de convite desta sala que ainda estão valendo. Quem tiver o link entra sem precisar de aprovação.',
     ),
-    el(
-      'div',
-      { class: 'aj-topo' },
-      el('button', { type: 'button', class: 'btn btn-primario', onclick: convidar }, 'Convidar pessoas'),
-    ),
+    el('div', { class: 'aj-topo' }, convidar),
     tabela,
   );
 
@@ -49,6 +46,8 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
     if (!(await tentar(pedir('DELETE', `/convites/${codigo}`)))) return;
     aviso('Convite revogado.');
     await carregar();
+    // O botão apertado foi embora com a linha.
+    if (document.activeElement === document.body) (tabela.querySelector('button') ?? convidar).focus();
   }
   const desenharLinha = ({ codigo, usos, usos_max: limite, expira_em: expira }: Convite, podeRevogar: boolean) =>
     el(

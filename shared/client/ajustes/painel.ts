@@ -68,6 +68,8 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
       chip.disabled = true;
       const mudou = await darCargo({ nucleo, salaId }, usuarioId, cargo.id, !tem);
       chip.disabled = false;
+      // Desligado, ele perdeu o foco de quem usa o teclado.
+      if (document.activeElement === document.body) chip.focus();
       if (mudou) tem = !tem;
       pintar();
     });

@@ -217,6 +217,12 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     abrirSala,
     abrirCanal,
     mostrarInicio,
+    /** Um texto que não foi volta para a caixa do canal dele; se ele sumiu enquanto isso, para a do aberto. */
+    devolverTexto({ salaId, canalId, texto }: { salaId: string; canalId: string; texto: string }): void {
+      const { detalhe } = estado;
+      canal.devolver(canalId, texto);
+      if (detalhe?.sala.id === salaId && !daParaEntrar(detalhe.canais, canalId)) herdarTexto(canalId);
+    },
     /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
     async salaPronta(): Promise<boolean> {
       await ligacao.abrindo();

@@ -60,6 +60,7 @@ export function criarCanalAberto(
       pagina.mudar({ ...junto, canalAtual: canalId });
       if (canalId) rascunhos.abrir(canalId);
     },
+    devolver: rascunhos.devolver,
     /** O canal de antes sumiu: falso quando nada que ia para ele ficou na caixa, nem texto, nem arquivo. */
     herdar: (de: string): boolean => rascunhos.herdar(de) || anexo.enviando() || anexo.pronto(),
     /** O que está na tela conta como lido, e o que a pessoa escrevia espera por ela. */

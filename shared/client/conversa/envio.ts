@@ -4,7 +4,7 @@ import { ajustarAltura, type Compositor } from '../chat/compositor.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { ANEXO_SUMIU, type Mensagem } from '../protocolo/registros.ts';
-import type { Rascunhos } from './rascunhos.ts';
+import type { ConversaAberta } from './aberta.ts';
 
 interface TextoEnviado {
   salaId: string;
@@ -18,18 +18,18 @@ interface TextoEnviado {
 export interface PecasDoEnvio {
   entrada: HTMLTextAreaElement;
   compositor: Compositor;
-  rascunhos: Rascunhos;
   acoes: AcoesDoChat;
   anexo: AnexoPendente;
   /** A página está nesta sala para o servidor; antes disso ele recusaria a mensagem. */
   salaPronta: () => Promise<boolean>;
+  devolverTexto: ConversaAberta['devolverTexto'];
   ultimaMinha: () => Mensagem | null;
 }
 
 /** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
 export function criarEnvio(
   { api, pagina, ligacao, aviso }: Nucleo,
-  { entrada, compositor, rascunhos, acoes, anexo, salaPronta, ultimaMinha }: PecasDoEnvio,
+  { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha }: PecasDoEnvio,
 ) {
   const semNoticia: TextoEnviado[] = [];
   let aCaminho = 0;
@@ -69,8 +69,8 @@ export function criarEnvio(
     }
     const sumiu = resposta.erro === ANEXO_SUMIU;
     aviso(sumiu ? 'O arquivo esperou demais e está subindo de novo.' : resposta.erro || 'Não consegui enviar.', true);
-    rascunhos.devolver(canalId, texto);
     levado?.devolver({ sumiu });
+    devolverTexto({ salaId, canalId, texto });
   }
 
   return {
@@ -100,8 +100,8 @@ export function criarEnvio(
         if (chegou) achadas.add(chegou.id);
         else {
           aviso('Não consegui enviar.', true);
-          rascunhos.devolver(canalId, texto);
           levado?.devolver({ sumiu: false });
+          devolverTexto(enviado);
         }
       }
     },

@@ -110,8 +110,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
 
   const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos, anexo });
   const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });
-  const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta } = aberta;
-  const envio = criarEnvio(nucleo, { entrada, compositor, rascunhos, acoes, anexo, salaPronta, ultimaMinha });
+  const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta, devolverTexto } = aberta;
+  const envio = criarEnvio(nucleo, { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha });
 
   ligacao.ouvir('chat:mensagem', ({ salaId, mensagem }) => {
     const { canal_id: canalId, usuario_id: autor } = mensagem;

@@ -48,7 +48,7 @@ function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoM
   let teste: HTMLAudioElement | null = null;
   let fechado = false;
 
-  const erro = el('p', { class: 'aviso aviso-erro', role: 'alert', hidden: true });
+  const erro = el('div', { class: 'caixa-erro', role: 'alert', hidden: true });
   function mostrarErro(falha: unknown): void {
     if (fechado) return;
     erro.textContent = mensagemDeErro(falha);

@@ -1,5 +1,5 @@
 import { expect, test } from '@playwright/test';
-import { abrirBancada } from '../../../testes/bancada.ts';
+import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
 
 const codigo = `
   import { criarPares } from './shared/client/voz/pares.ts';
@@ -24,7 +24,7 @@ const codigo = `
       async enviar(para, sinal) {
         const dados = structuredClone(sinal);
         pessoa.sinais.push(dados.tipo);
-        await esperar(50);
+        await esperar(window.atrasoMs ?? 50);
         pessoas.get(para)?.pares.receber(id, dados);
       },
       eu: () => id,
@@ -140,4 +140,25 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
   expect(await page.locator('audio').count()).toBe(8);
   await fazer("for (const id of ['a', 'b', 'c', 'd', 'e', 'bot-musica:s']) pessoa(id).pares.fecharTodos()");
   expect(await page.locator('audio').count()).toBe(0);
+});
+
+test('entre máquinas tão ocupadas que a resposta passa do prazo, uma tentativa não desfaz a outra', async ({
+  page,
+}) => {
+  await abrirBancada(page, codigo);
+  await pararRelogio(page);
+  await page.evaluate(`
+    window.atrasoMs = 9000;
+    criar('a', 600);
+    criar('b', 900);
+    abrir('b', 'a', { ofertante: false });
+    abrir('a', 'b');
+    0`);
+  const seOuvem = () => page.evaluate("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
+  for (let segundos = 0; segundos < 120 && !(await seOuvem()); segundos++) {
+    await page.clock.runFor(1000);
+    // O navegador negocia no tempo dele.
+    await page.waitForTimeout(100);
+  }
+  expect(await seOuvem()).toBe(true);
 });

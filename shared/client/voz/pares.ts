@@ -1,5 +1,5 @@
 import type { ObterIce } from '../ice.ts';
-import { esperaAposPerda, PRAZO_CONECTAR_MS, proximoPasso, RECENTE_MS } from './recuperacao.ts';
+import { esperaAposPerda, PRAZO_CONECTAR_MS, prazoDaResposta, proximoPasso, RECENTE_MS } from './recuperacao.ts';
 import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from './sinais.ts';
 
 interface OpcoesDosPares {
@@ -128,7 +128,7 @@ export function criarPares({
       if (candidate && eDeAgora(id, par)) enviar(id, { tipo: 'ice', candidate: candidate.toJSON() });
     };
     pc.onconnectionstatechange = () => vigiar(id, par);
-    agendar(id, par, PRAZO_CONECTAR_MS);
+    agendar(id, par, prazoDaResposta(par.tentativas));
     if (como.ofertante) await ofertar(id, par, { recriar: como.recriar });
     return par;
   }
@@ -273,8 +273,11 @@ export function criarPares({
     // Sem ofertante nenhum, só um dos dois refaz.
     if (!par.ofertante && (eu() ?? '') > de) return;
     if (Date.now() - par.mexeuEm < RECENTE_MS) return;
+    const ligada = par.pc.connectionState === 'connected';
+    // A oferta ou a resposta ainda vem, e há um prazo para ela.
+    if (par.ofertando && !ligada) return;
     // Só o outro lado não ouve: por aqui não há o que consertar.
-    if (par.pc.connectionState === 'connected' || !par.ofertante) await recriar(de, par.tentativas + 1);
+    if (ligada || !par.ofertante) await recriar(de, par.tentativas + 1);
     else await recuperar(de, par);
   }
 

@@ -1,5 +1,6 @@
 /** Uma conexão nova que não se ligou até aqui ganha uma tentativa. */
 export const PRAZO_CONECTAR_MS = 15_000;
+const RESPOSTA_LENTA_MS = 30_000;
 /** Quem acabou de ofertar não mexe na conexão a pedido: a oferta está a caminho. */
 export const RECENTE_MS = 5000;
 /** Muitas quedas curtas passam sozinhas. */
@@ -7,6 +8,13 @@ const ESPERA_QUEDA_MS = 4000;
 /** Perto de dez minutos. */
 const MAX_TENTATIVAS = 20;
 const REINICIOS = 2;
+
+/**
+ * Quanto a resposta a uma oferta pode demorar. Refazer a conexão a joga fora: com sempre o mesmo prazo, duas máquinas
+ * ocupadas nunca se ligariam.
+ */
+export const prazoDaResposta = (tentativas: number): number =>
+  tentativas === 0 ? PRAZO_CONECTAR_MS : RESPOSTA_LENTA_MS;
 
 const esperaDaTentativa = (tentativa: number): number => Math.min(30_000, 5000 * tentativa);
 
