@@ -356,8 +356,11 @@ test('quem tem o cargo mais baixo faz o que pode, só com o teclado e num telefo
   await pedirComo(ana, 'PATCH', `/cargos/${portaria}`, { permissoes: APELIDOS });
   await apertar(page, page.getByRole('button', { name: 'Expulsar', exact: true }));
   await expect(page.getByRole('alert')).toHaveText('Você não tem permissão para remover essa pessoa.');
-  await apertar(page, ajustes.getByRole('button', { name: 'Mais opções para Caloura' }));
-  await expect(page.getByRole('menuitem')).toHaveText(['Alterar apelido']);
+  // A recusa pode chegar antes de a tabela se refazer.
+  await expect(async () => {
+    await apertar(page, ajustes.getByRole('button', { name: 'Mais opções para Caloura' }));
+    await expect(page.getByRole('menuitem')).toHaveText(['Alterar apelido'], { timeout: 500 });
+  }).toPass();
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
 
