@@ -1,5 +1,5 @@
-import { expect, test } from '@playwright/test';
-import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
+import { expect } from '@playwright/test';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 let servidor: ServidorDeTeste;

@@ -1,5 +1,5 @@
-import { type Browser, expect, type Locator, type Page, test } from '@playwright/test';
-import { abrirPessoa, pedirComo } from './pessoas.ts';
+import { type Browser, expect, type Locator, type Page } from '@playwright/test';
+import { abrirPessoa, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 test.describe.configure({ timeout: 180_000 });

@@ -1,5 +1,5 @@
-import { expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA } from './pessoas.ts';
+import { expect, type Page } from '@playwright/test';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 test.describe.configure({ timeout: 180_000 });

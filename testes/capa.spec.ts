@@ -1,5 +1,6 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import type { ResumoDeEstatisticas } from '../shared/client/protocolo/registros.ts';
+import { test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 const HORA_MS = 3_600_000;

@@ -1,5 +1,5 @@
-import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades } from './pessoas.ts';
+import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 /** A conta que modera e lê os feedbacks. */

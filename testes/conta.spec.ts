@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo, SENHA } from './pessoas.ts';
+import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirPessoa, criarSala, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { compartilharTela, porTelaDeProva } from './tela.ts';
 import { abrirSocket, entrar } from './tempo-real.ts';

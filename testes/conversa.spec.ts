@@ -1,5 +1,5 @@
-import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, escrever, pedirComo } from './pessoas.ts';
+import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirPessoa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 let servidor: ServidorDeTeste;

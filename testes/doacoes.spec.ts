@@ -1,8 +1,8 @@
-import { type Browser, expect, type Page, test } from '@playwright/test';
+import { type Browser, expect, type Page } from '@playwright/test';
 import lerQr from 'jsqr';
 import { abrirLinha } from './linha.ts';
 import { subirMercadoPago, TOKEN } from './mercado-pago.ts';
-import { abrirPessoa, pedirComo } from './pessoas.ts';
+import { abrirPessoa, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 const CHEFE = 'chefe@x.test';

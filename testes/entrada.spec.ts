@@ -1,6 +1,6 @@
-import { expect, type Locator, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
-import { abrirPessoa, SENHA, semNovidades } from './pessoas.ts';
+import { abrirPessoa, SENHA, semNovidades, test } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 

@@ -1,6 +1,6 @@
-import { type Browser, expect, type Page, test } from '@playwright/test';
+import { type Browser, expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
-import { pedirComo } from './pessoas.ts';
+import { pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirTurma, ouve } from './voz.ts';
 

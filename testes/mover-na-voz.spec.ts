@@ -1,5 +1,5 @@
-import { expect, type Page, test } from '@playwright/test';
-import { pedirComo } from './pessoas.ts';
+import { expect, type Page } from '@playwright/test';
+import { pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from '@playwright/test';
-import { abrirPessoa } from './pessoas.ts';
+import { expect } from '@playwright/test';
+import { abrirPessoa, test } from './pessoas.ts';
 import { subirServidor } from './servidor.ts';
 
 /** Os jeitos de uma página abrir o tempo real de outra, com o cookie de quem a visita. Cada um diz o que ouviu. */

@@ -1,5 +1,5 @@
-import { expect, type Locator, type Page, test } from '@playwright/test';
-import { criarSala, pedirComo, SENHA } from './pessoas.ts';
+import { expect, type Locator, type Page } from '@playwright/test';
+import { criarSala, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { assistirA, compartilharTela, porTelaDeProva } from './tela.ts';
 import { abrirSocket, type Cliente, entrar } from './tempo-real.ts';
@@ -12,10 +12,6 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100' });
 });
 test.afterAll(() => servidor.parar());
-// Uma página esquecida continuaria a codificar imagem durante os outros testes.
-test.afterEach(async ({ browser }) => {
-  await Promise.all(browser.contexts().map((contexto) => contexto.close()));
-});
 
 const altura = async (elemento: Locator) => Math.round((await elemento.boundingBox())?.height ?? 0);
 

@@ -1,7 +1,18 @@
-import { type Browser, type BrowserContext, expect, type Page } from '@playwright/test';
+import { type Browser, type BrowserContext, test as base, expect, type Page } from '@playwright/test';
 import { CHAVE_VISTA, NOVIDADES } from '../shared/client/novidades/tabela.ts';
 
 export const SENHA = 'segredo bom';
+
+/** Um teste entre pessoas. As páginas delas se fecham com ele: esquecidas, gastariam o processador dos seguintes. */
+export const test = base.extend<{ fecharPaginas: undefined }>({
+  fecharPaginas: [
+    async ({ browser }, usar) => {
+      await usar(undefined);
+      await Promise.all(browser.contexts().map((contexto) => contexto.close()));
+    },
+    { auto: true },
+  ],
+});
 
 /** Num aparelho novo as novidades se abrem por cima de tudo. Aqui elas já foram vistas, até depois de se limpar o que ele guarda. */
 export const semNovidades = (contexto: BrowserContext) =>

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from '@playwright/test';
-import { abrirPessoa, criarSala, escrever } from './pessoas.ts';
+import { expect } from '@playwright/test';
+import { abrirPessoa, criarSala, escrever, test } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 

@@ -1,5 +1,5 @@
-import { type BrowserContext, expect, type Page, test, type Worker } from '@playwright/test';
-import { abrirPessoa, criarSala } from './pessoas.ts';
+import { type BrowserContext, expect, type Page, type Worker } from '@playwright/test';
+import { abrirPessoa, criarSala, test } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { type Browser, expect, type Page, test } from '@playwright/test';
+import { type Browser, expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
-import { abrirPessoa, conversa, criarSala, escrever, pedirComo } from './pessoas.ts';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirSocket } from './tempo-real.ts';
 

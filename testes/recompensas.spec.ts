@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { type Browser, expect, type Page, test } from '@playwright/test';
-import { abrirPessoa, criarSala, pedirComo } from './pessoas.ts';
+import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirPessoa, criarSala, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 // Diálogos empilhados, cada um com o fundo desfocado, custam a se desenhar sem placa de vídeo.

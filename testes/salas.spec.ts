@@ -1,5 +1,5 @@
-import { type Browser, expect, test } from '@playwright/test';
-import { abrirPessoa, conversa, criarSala, escrever, pedirComo, usarConvite } from './pessoas.ts';
+import { type Browser, expect } from '@playwright/test';
+import { abrirPessoa, conversa, criarSala, escrever, pedirComo, test, usarConvite } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 

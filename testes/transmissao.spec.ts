@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
-import { pedirComo } from './pessoas.ts';
+import { pedirComo, test } from './pessoas.ts';
 import { portaLivre } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { assistirA, compartilharTela, passou, porTelaDeProva, separacaoDoSom, seVeNitida } from './tela.ts';
@@ -16,10 +16,6 @@ test.beforeAll(async () => {
   servidor = await subirServidor({ CADASTRO_BURST: '100' });
 });
 test.afterAll(() => servidor.parar());
-// Uma página esquecida continuaria a codificar imagem durante os outros testes.
-test.afterEach(async ({ browser }) => {
-  await Promise.all(browser.contexts().map((contexto) => contexto.close()));
-});
 
 test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para os dois', {
   tag: '@tempo-real',

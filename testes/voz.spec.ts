@@ -1,7 +1,7 @@
-import { expect, test } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { abrirLinhaDeVoz } from './linha-de-voz.ts';
-import { abrirPessoa, pedirComo } from './pessoas.ts';
+import { abrirPessoa, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirTurma, entrarNaVoz, ouve } from './voz.ts';
 

@@ -1,5 +1,6 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
+import { test } from '../../../testes/pessoas.ts';
 
 /** Uma página na sala "s", canal "c", que anota em `ouvidos` tudo o que chega à pessoa. */
 const abrir = (page: Page, permissao: NotificationPermission) =>
