@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as esperar } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from '@playwright/test';
 import { abrirLinha } from '../../testes/linha.ts';
 import { abrirLinhaDeVoz } from '../../testes/linha-de-voz.ts';
@@ -296,9 +297,9 @@ try {
 
   const seis = await abrirSala(6);
   const gastoEm = async () => {
-    await seis[0]?.waitForTimeout(ASSENTAR_MS);
+    await esperar(ASSENTAR_MS);
     const antes = await gasto(navegador);
-    await seis[0]?.waitForTimeout(SEGUNDOS * 1000);
+    await esperar(SEGUNDOS * 1000);
     return (await gasto(navegador)) - antes;
   };
   await medir({
