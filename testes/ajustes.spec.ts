@@ -124,13 +124,21 @@ test('ninguém perde o que escreveu sem decidir, e o Esc fecha uma coisa por vez
   const ajustes = await configurar(ana, 'Visão geral');
   const [nome, barra] = [ajustes.getByLabel('Nome da sala'), ajustes.getByText('alterações que não foram salvas')];
   await nome.fill('Estudos da noite');
+  // O tremor dura menos do que uma máquina ocupada leva para olhar.
+  await ana.evaluate(() => {
+    new MutationObserver(() => {
+      for (const barra of document.querySelectorAll<HTMLElement>('.tremendo')) barra.dataset.tremeu = 'sim';
+    }).observe(document.body, { subtree: true, attributeFilter: ['class'] });
+  });
+  const tremeu = ajustes.locator('[data-tremeu]');
   for (const sair of [
     () => ana.keyboard.press('Escape'),
     () => ajustes.getByRole('button', { name: 'Fechar' }).click(),
     () => ajustes.getByRole('button', { name: 'Cargos' }).click(),
   ]) {
     await sair();
-    await expect(ajustes.locator('.tremendo')).toBeVisible();
+    await expect(tremeu).toBeVisible();
+    await tremeu.evaluate((barra) => barra.removeAttribute('data-tremeu'));
     await expect(nome).toHaveValue('Estudos da noite');
   }
   await nome.fill('Estudos ');
