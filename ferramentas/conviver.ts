@@ -2,12 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as esperar } from 'node:timers/promises';
-import { chromium, type Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { abrirLinha } from '../testes/linha.ts';
 import { subirServidor } from '../testes/servidor.ts';
 import { assistirA, compartilharTela, porTelaDeProva } from '../testes/tela.ts';
 import { abrirTurma, entrarNaVoz, type Nome, TONS } from '../testes/voz.ts';
 import { SEM_MARCA } from './medir/dupla.ts';
+import { abrirNavegadorDeChamadas } from './navegador.ts';
 
 /**
  * Seis pessoas numa chamada, uma com a tela no ar e outra com a câmera, enquanto linhas caem e o servidor muda de
@@ -23,15 +24,7 @@ const VOLTA_MAX_MS = 15_000;
 const pasta = mkdtempSync(join(tmpdir(), 'quorbel-convivio-'));
 const ambiente = { CADASTRO_BURST: '100', DB_PATH: join(pasta, 'q.db') };
 let servidor = await subirServidor(ambiente);
-const navegador = await chromium.launch({
-  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
-  args: [
-    '--use-fake-device-for-media-stream',
-    '--use-fake-ui-for-media-stream',
-    '--autoplay-policy=no-user-gesture-required',
-    '--allow-loopback-in-peer-connection',
-  ],
-});
+const navegador = await abrirNavegadorDeChamadas();
 const comeco = Date.now();
 const contar = (texto: string) => console.log(`${((Date.now() - comeco) / 1000).toFixed(1).padStart(6)} ${texto}`);
 

@@ -4,7 +4,7 @@
  */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium } from '@playwright/test';
+import { abrirNavegador } from './navegador.ts';
 
 type Cor = [number, number, number];
 /** Onde fica uma ponta de uma peça (o desenho vai de -1 a 1), com o raio e a altura dela. */
@@ -289,7 +289,7 @@ async function comprimir({ pixels, lado, ladoFinal }: { pixels: string; lado: nu
 esculpirCorpo();
 const boca = esculpirCabeca();
 const escamas = gravarEscamas();
-const navegador = await chromium.launch({ executablePath: process.env.QUORBEL_CHROMIUM || '/usr/bin/chromium' });
+const navegador = await abrirNavegador();
 const pagina = await navegador.newPage();
 for (const [nome, paleta] of Object.entries(DRAGOES)) {
   const [corpo, barriga, espinho, miolo, fogo] = paleta.map(cor) as [Cor, Cor, Cor, Cor, Cor];

@@ -4,10 +4,11 @@
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Locator, type Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { subirApi } from '../testes/api.ts';
 import { semNovidades } from '../testes/pessoas.ts';
 import { criarSala } from '../testes/tempo-real.ts';
+import { abrirNavegador } from './navegador.ts';
 
 const PASTA = join(import.meta.dirname, '..', 'public', 'img', 'capa');
 const QUALIDADE = 0.82;
@@ -42,7 +43,7 @@ const CONVERSA: [string, string][] = [
 ];
 
 const api = await subirApi({ CHAT_BURST: '1000', EVENTOS_BURST: '1000' });
-const navegador = await chromium.launch({ executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium' });
+const navegador = await abrirNavegador();
 
 /** Guarda uma imagem com estas larguras, no formato leve que só o navegador sabe escrever aqui. */
 async function guardar(nome: string, png: Buffer, larguras: Record<string, number>): Promise<void> {

@@ -1,4 +1,5 @@
-import { chromium, type Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
+import { abrirNavegador } from '../navegador.ts';
 import { medir } from './quadro.ts';
 import { subirSalas } from './salas-iguais.ts';
 
@@ -13,7 +14,7 @@ const LINHA_LENTA = {
 
 const servidor = await subirSalas([500, 50]);
 const [cheia = '', pequena = ''] = servidor.salas;
-const navegador = await chromium.launch({ executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium' });
+const navegador = await abrirNavegador();
 
 async function atrasar(page: Page, linha?: typeof LINHA_LENTA): Promise<void> {
   const depurador = await page.context().newCDPSession(page);

@@ -1,14 +1,12 @@
-import { chromium } from '@playwright/test';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
+import { abrirNavegador } from '../navegador.ts';
 import { medir } from './quadro.ts';
 
 const [MEMBROS, CARGOS, CANAIS] = [500, 30, 40];
 
 const servidor = await subirServidor();
-const navegador = await chromium.launch({
-  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
-});
+const navegador = await abrirNavegador();
 try {
   const ana = await abrirPessoa(navegador, servidor.url, 'Ana', '/version');
   const { sala } = await pedirComo<{ sala: { id: string } }>(ana, 'POST', '/salas', { nome: 'Cheia' });

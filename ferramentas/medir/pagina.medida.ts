@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { chromium, type Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { abrirPessoa, criarSala, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
+import { abrirNavegador } from '../navegador.ts';
 import { medir } from './quadro.ts';
 
 const DIST = join(import.meta.dirname, '..', '..', 'dist');
@@ -37,9 +38,7 @@ await medir({
 });
 
 const servidor = await subirServidor({ CHAT_BURST: '100000', EVENTOS_BURST: '100000' });
-const navegador = await chromium.launch({
-  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
-});
+const navegador = await abrirNavegador();
 
 /** Manda mensagens pela conexão da página, sem passar pela tela. */
 async function mandar(page: Page, quantas: number): Promise<void> {

@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { chromium, type Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { COOKIE } from '../../server/rotas/sessao.ts';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { abrirSocket } from '../../testes/tempo-real.ts';
+import { abrirNavegador } from '../navegador.ts';
 import { medir } from './quadro.ts';
 
 const MENSAGENS = 50;
@@ -13,7 +14,7 @@ const ASSENTAR_MS = 500;
 const VEZES = 4;
 
 const servidor = await subirServidor({ CHAT_BURST: '1000', EVENTOS_BURST: '1000', ESCRITA_BURST: '1000' });
-const navegador = await chromium.launch({ executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium' });
+const navegador = await abrirNavegador();
 
 /** Um vídeo curto de verdade: só com as medidas dele o tocador muda de tamanho. */
 async function gravarVideo(page: Page): Promise<Buffer> {

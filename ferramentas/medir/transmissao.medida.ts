@@ -1,6 +1,7 @@
-import { chromium, type Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
+import { abrirNavegadorDeChamadas } from '../navegador.ts';
 import { medir } from './quadro.ts';
 
 const ESPECTADORES = 5;
@@ -8,14 +9,7 @@ const LINHAS = 1080;
 const SEGUNDOS = 4;
 
 const servidor = await subirServidor({ CADASTRO_BURST: '1000' });
-const navegador = await chromium.launch({
-  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
-  args: [
-    '--use-fake-device-for-media-stream',
-    '--use-fake-ui-for-media-stream',
-    '--autoplay-policy=no-user-gesture-required',
-  ],
-});
+const navegador = await abrirNavegadorDeChamadas();
 
 /** No lugar da tela, uma imagem que anda, já pronta em quadros: quase todo o custo é de quem a codifica. */
 function porImagem(altura: number): void {

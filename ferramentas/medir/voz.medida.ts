@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as esperar } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from '@playwright/test';
+import type { Browser, Page } from '@playwright/test';
 import { abrirLinha } from '../../testes/linha.ts';
 import { abrirLinhaDeVoz } from '../../testes/linha-de-voz.ts';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
+import { abrirNavegadorDeChamadas } from '../navegador.ts';
 import { abrirDupla, maiorSilencio, ouvirSeNua, quandoOuvir, recomecar, SEM_MARCA } from './dupla.ts';
 import { medir } from './quadro.ts';
 
@@ -18,15 +19,7 @@ const CORTE_MS = 10_000;
 const pasta = mkdtempSync(join(tmpdir(), 'quorbel-medir-'));
 const ambiente = { CADASTRO_BURST: '1000', DB_PATH: join(pasta, 'q.db') };
 let servidor = await subirServidor(ambiente);
-const navegador = await chromium.launch({
-  executablePath: process.env.QUORBEL_CHROMIUM ?? '/usr/bin/chromium',
-  args: [
-    '--use-fake-device-for-media-stream',
-    '--use-fake-ui-for-media-stream',
-    '--autoplay-policy=no-user-gesture-required',
-    '--allow-loopback-in-peer-connection',
-  ],
-});
+const navegador = await abrirNavegadorDeChamadas();
 
 /** Pessoas na mesma sala, fora da voz. Cada página guarda o que abre, para se contar o que ficou aberto. */
 async function abrirSala(quantas: number): Promise<Page[]> {
