@@ -1,5 +1,5 @@
-import type { Mensagem, StatusDePresenca, StatusEscolhido } from '../shared/client/protocolo/registros.ts';
-import type { Anuncios, NomeDeAnuncio } from '../shared/client/protocolo/tempo-real.ts';
+import type { Mensagem, StatusDePresenca, StatusEscolhido } from '../shared/protocolo/registros.ts';
+import type { Anuncios, NomeDeAnuncio } from '../shared/protocolo/tempo-real.ts';
 
 /** Um aviso de sala, sem o id dela: quem entrega o acrescenta. */
 export type SemSala<Nome extends NomeDeAnuncio> = Omit<Anuncios[Nome], 'salaId'>;

@@ -92,7 +92,7 @@ const pecasDe = async (pagina: string) =>
 
 test('uma peça sai comprimida como quem pede aceita, vale para sempre, e um pedaço dela sai como é', async () => {
   const [folha = '', ...codigos] = await pecasDe('/entrar');
-  expect(folha).toMatch(/^\/css\/entrada-/);
+  expect(folha).toMatch(/^\/css\/login-/);
   const inteira = await pedirCru(folha, { 'accept-encoding': 'gzip' });
   const texto = gunzipSync(inteira.corpo);
   expect(inteira.headers).toMatchObject({

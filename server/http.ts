@@ -6,7 +6,7 @@ import { versao } from '../shared/db/index.ts';
 import type { Estatisticas } from '../shared/estatisticas.ts';
 import { buildIceServers } from '../shared/ice.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
-import type { Transmissoes } from '../shared/streams.ts';
+import type { Transmissoes } from '../shared/transmissoes.ts';
 import type { Voz } from '../shared/voz.ts';
 import { criarInstaladores } from './instalador.ts';
 import { criarPaginas } from './paginas.ts';

@@ -27,7 +27,7 @@ import { Push } from '../shared/push.ts';
 import { aCada } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
-import { Transmissoes } from '../shared/streams.ts';
+import { Transmissoes } from '../shared/transmissoes.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { TransmissaoExportada } from '../shared/streams.ts';
+import type { TransmissaoExportada } from '../shared/transmissoes.ts';
 import { subirTempoReal } from '../testes/tempo-real.ts';
 import { criarPassagem } from './passagem.ts';
 

@@ -1,8 +1,8 @@
 import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { ehRegistro } from '../shared/client/protocolo/campos.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
-import type { Transmissoes } from '../shared/streams.ts';
+import { ehRegistro } from '../shared/protocolo/campos.ts';
+import type { Transmissoes } from '../shared/transmissoes.ts';
 
 const PASSAGEM_VALE_MS = 300_000;
 

@@ -1,6 +1,6 @@
 import type { Pasta } from './arquivos.ts';
-import { texto } from './client/protocolo/campos.ts';
 import type { Banco, Valor } from './db/banco.ts';
+import { texto } from './protocolo/campos.ts';
 
 /** O que toda figurinha e todo som têm no banco. */
 export interface LinhaDeAcervo {

@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { texto } from './client/protocolo/campos.ts';
+import { texto } from './protocolo/campos.ts';
 import { cortar } from './regras/texto.ts';
 
 const PASTA_TMP = '.tmp';

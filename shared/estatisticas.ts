@@ -1,6 +1,6 @@
 import { ID as BOT } from './bot-musica.ts';
-import type { PicoDoIntervalo, ResumoDeEstatisticas } from './client/protocolo/registros.ts';
 import { type Banco, transacao } from './db/banco.ts';
+import type { PicoDoIntervalo, ResumoDeEstatisticas } from './protocolo/registros.ts';
 
 const MINUTO_MS = 60_000;
 const HORA_MS = 60 * MINUTO_MS;

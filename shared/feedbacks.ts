@@ -1,6 +1,6 @@
-import type { Feedback, TipoDeFeedback } from './client/protocolo/comunidade.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import { type Banco, transacao } from './db/banco.ts';
+import type { Feedback, TipoDeFeedback } from './protocolo/comunidade.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 import { TEXTO_DO_FEEDBACK } from './regras/comunidade.ts';
 import { limpar } from './salas/texto.ts';
 

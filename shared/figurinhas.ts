@@ -11,9 +11,9 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
-import type { Figurinha } from './client/protocolo/registros.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import type { Banco } from './db/banco.ts';
+import type { Figurinha } from './protocolo/registros.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */

@@ -13,7 +13,7 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 
 const MIB = 1024 ** 2;
 export const LIMITES = { tamanho: 2 * MIB, arteLoja: 32 * MIB } as const;

@@ -1,6 +1,6 @@
-import type { PessoaPublica } from './client/protocolo/registros.ts';
 import type { Banco } from './db/banco.ts';
 import * as fundador from './fundador.ts';
+import type { PessoaPublica } from './protocolo/registros.ts';
 
 /** As colunas de `usuarios` por trás do que os outros veem de uma pessoa. */
 export interface LinhaPublica {

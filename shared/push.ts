@@ -7,12 +7,12 @@ import {
   type PushSubscription,
   type VapidKeys,
 } from 'web-push';
-import { ehRegistro } from './client/protocolo/campos.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import { type Banco, transacao } from './db/banco.ts';
 import { type Log, mensagemDe } from './log.ts';
 import { pedirGuardado, type Rede } from './previas/conexao.ts';
 import { urlPermitida } from './previas/enderecos.ts';
+import { ehRegistro } from './protocolo/campos.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 import { criarVez } from './vez.ts';
 
 const MAX_POR_CONTA = 20;

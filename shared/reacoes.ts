@@ -1,4 +1,4 @@
-import type { GrupoDeReacao } from './client/protocolo/registros.ts';
+import type { GrupoDeReacao } from './protocolo/registros.ts';
 
 export interface LinhaDeReacao {
   /** A que a reação foi dada. */

@@ -10,10 +10,10 @@ import {
   type TipoDeArquivo,
   temAssinatura,
 } from './arquivos.ts';
-import { texto } from './client/protocolo/campos.ts';
-import type { Som } from './client/protocolo/registros.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
 import type { Banco } from './db/banco.ts';
+import { texto } from './protocolo/campos.ts';
+import type { Som } from './protocolo/registros.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 
 export const LIMITES = { tamanho: 1024 ** 2, nome: 32, porSala: 30 } as const;
 export const EMOJI_PADRAO = '🔊';

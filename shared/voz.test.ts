@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LinhaDeCanal } from './client/protocolo/registros.ts';
+import type { LinhaDeCanal } from './protocolo/registros.ts';
 import { Voz } from './voz.ts';
 
 const pessoa = (id: string) => ({ id, usuario: id, cor: '#fff', avatar: null });

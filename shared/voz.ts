@@ -1,5 +1,5 @@
-import type { LinhaDeCanal, Participante } from './client/protocolo/registros.ts';
-import { falha, type Resultado } from './client/protocolo/resultado.ts';
+import type { LinhaDeCanal, Participante } from './protocolo/registros.ts';
+import { falha, type Resultado } from './protocolo/resultado.ts';
 
 export const MAX_POR_CANAL = 12;
 export const CANAL_CHEIO = `Esse canal de voz está cheio (máximo ${MAX_POR_CANAL}).`;

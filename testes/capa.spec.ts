@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-import type { ResumoDeEstatisticas } from '../shared/client/protocolo/registros.ts';
+import type { ResumoDeEstatisticas } from '../shared/protocolo/registros.ts';
 import { test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 

@@ -1,8 +1,8 @@
-import type { Papel } from '../shared/client/protocolo/registros.ts';
-import type { Resultado } from '../shared/client/protocolo/resultado.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
+import type { Papel } from '../shared/protocolo/registros.ts';
+import type { Resultado } from '../shared/protocolo/resultado.ts';
 import { Salas } from '../shared/salas/index.ts';
 
 /** O texto da recusa, ou o campo pedido da resposta aceita. */

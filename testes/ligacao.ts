@@ -1,5 +1,5 @@
 import type { Ligacao } from '../shared/client/nucleo/ligacao.ts';
-import type { Anuncios, NomeDeAnuncio } from '../shared/client/protocolo/tempo-real.ts';
+import type { Anuncios, NomeDeAnuncio } from '../shared/protocolo/tempo-real.ts';
 
 /** Uma conexão nas mãos do teste: ele diz o que chega do servidor e vê o que a página pediu. */
 export function ligacaoDeTeste() {

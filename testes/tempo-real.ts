@@ -10,22 +10,16 @@ import { criarTempoReal } from '../server/tempo-real.ts';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
 import { Atividades, type Buscar, Steam } from '../shared/atividades/index.ts';
-import type {
-  Anuncios,
-  NomeDeAnuncio,
-  NomeDePedido,
-  PedidoEnviado,
-  Resposta,
-} from '../shared/client/protocolo/tempo-real.ts';
 import { loadConfig } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Eventos } from '../shared/eventos/index.ts';
+import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Resposta } from '../shared/protocolo/tempo-real.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
-import { Transmissoes } from '../shared/streams.ts';
+import { Transmissoes } from '../shared/transmissoes.ts';
 import { Voz } from '../shared/voz.ts';
 
 type Ouvido = { [Nome in NomeDeAnuncio]: [Nome, Anuncios[Nome]] }[NomeDeAnuncio];

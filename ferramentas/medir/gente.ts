@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
-import { criarLeitura } from '../../shared/client/chat/leitura.ts';
+import { criarLeitura } from '../../shared/client/conversa/mensagens/leitura.ts';
 import type { Leitura, Pedido, Pessoa } from './gente.filho.ts';
 
 const PROCESSOS = 4;

@@ -1,5 +1,5 @@
 import { gravarTextoLocal, lerTextoLocal } from '../../shared/client/guardado.ts';
-import { ligarPagina, type Plataforma } from '../../shared/client/nucleo/index.ts';
+import { ligarPagina, type Plataforma } from '../../shared/client/pagina.ts';
 import { saidaPendente } from '../../shared/client/saida.ts';
 import { BASE } from './api.ts';
 

@@ -1,8 +1,8 @@
 import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
-import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
-import type { PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
 import { aoSairNoutraAba } from '../../shared/client/saida.ts';
+import type { ContaPropria } from '../../shared/protocolo/registros.ts';
+import type { PreviaDoConvite } from '../../shared/protocolo/rotas.ts';
 import { iniciaisDe } from '../../shared/regras/texto.ts';
 import { BASE, quorbelApi } from './api.ts';
 

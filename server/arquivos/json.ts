@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as proximaVolta } from 'node:timers/promises';
 import type { Response } from 'express';
-import { ehRegistro, type Registro } from '../../shared/client/protocolo/campos.ts';
+import { ehRegistro, type Registro } from '../../shared/protocolo/campos.ts';
 
 const escrito = (valor: unknown, recuo: string): string =>
   JSON.stringify(valor, null, 2).replaceAll('\n', `\n${recuo}`);

@@ -1,4 +1,4 @@
-import type { ConversaDireta } from '../../shared/client/protocolo/rotas.ts';
+import type { ConversaDireta } from '../../shared/protocolo/rotas.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, Resposta, responder } from './resposta.ts';
 

@@ -1,6 +1,6 @@
-import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/client/protocolo/registros.ts';
-import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
+import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/protocolo/registros.ts';
+import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/protocolo/rotas.ts';
 import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';

@@ -1,5 +1,5 @@
-import { id } from '../../shared/client/protocolo/campos.ts';
-import type { LinhaDeCanal } from '../../shared/client/protocolo/registros.ts';
+import { id } from '../../shared/protocolo/campos.ts';
+import type { LinhaDeCanal } from '../../shared/protocolo/registros.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Publicacao } from '../../shared/client/protocolo/comunidade.ts';
+import type { Publicacao } from '../../shared/protocolo/comunidade.ts';
 import { subirApi } from '../../testes/api.ts';
 
 type Pessoa = ReturnType<Awaited<ReturnType<typeof subirApi>>['pessoa']>;

@@ -1,6 +1,6 @@
-import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
-import type { AvisoDaComunidade } from '../../shared/client/protocolo/comunidade.ts';
-import type { ResumoDaComunidade } from '../../shared/client/protocolo/rotas.ts';
+import { linhaExigida } from '../../shared/protocolo/campos.ts';
+import type { AvisoDaComunidade } from '../../shared/protocolo/comunidade.ts';
+import type { ResumoDaComunidade } from '../../shared/protocolo/rotas.ts';
 import { juntarPorChave } from '../juntar.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';

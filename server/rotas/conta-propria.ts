@@ -1,6 +1,6 @@
-import type { ContaPropria } from '../../shared/client/protocolo/registros.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import * as fundador from '../../shared/fundador.ts';
+import type { ContaPropria } from '../../shared/protocolo/registros.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 import { cadastroIncompleto } from './quadro.ts';
 

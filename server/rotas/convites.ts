@@ -1,5 +1,5 @@
-import { numero } from '../../shared/client/protocolo/campos.ts';
-import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/client/protocolo/rotas.ts';
+import { numero } from '../../shared/protocolo/campos.ts';
+import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/protocolo/rotas.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 

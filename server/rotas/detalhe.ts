@@ -1,6 +1,6 @@
-import type { StatusDePresenca } from '../../shared/client/protocolo/registros.ts';
-import type { DetalheDaSala, MembroDaSala, Presenca } from '../../shared/client/protocolo/rotas.ts';
 import { lembrar } from '../../shared/db/lembrar.ts';
+import type { StatusDePresenca } from '../../shared/protocolo/registros.ts';
+import type { DetalheDaSala, MembroDaSala, Presenca } from '../../shared/protocolo/rotas.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 
 /** Os campos de um objeto, sem as chaves em volta. */

@@ -1,10 +1,10 @@
 import { toDataURL } from 'qrcode';
-import { ler, texto } from '../../shared/client/protocolo/campos.ts';
-import type { DoacaoPedida, PixDaDoacao } from '../../shared/client/protocolo/rotas.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import { type Aplicado, type Doacao, INDISPONIVEL } from '../../shared/doacoes/index.ts';
 import { assinaturaValida, ehDoacao, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
 import { mensagemDe } from '../../shared/log.ts';
+import { ler, texto } from '../../shared/protocolo/campos.ts';
+import type { DoacaoPedida, PixDaDoacao } from '../../shared/protocolo/rotas.ts';
 import { NIVEIS_DOADOR } from '../../shared/regras/doadores.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import { LIMITES } from '../../shared/figurinhas.ts';
+import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';

@@ -1,8 +1,8 @@
 import type { Request, Response } from 'express';
 import { DISCO_CHEIO } from '../../shared/arquivos.ts';
-import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
-import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
 import { mensagemDe } from '../../shared/log.ts';
+import { linhaExigida } from '../../shared/protocolo/campos.ts';
+import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { type Resposta, responder } from './resposta.ts';

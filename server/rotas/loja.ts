@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import type { RespostaDaRota } from '../../shared/client/protocolo/rotas.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
+import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { lerCorpo, PARTE_MAX } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { type Resposta, recusar, responder } from './resposta.ts';

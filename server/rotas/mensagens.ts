@@ -1,4 +1,4 @@
-import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/client/protocolo/rotas.ts';
+import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
 import type { Contexto } from './contexto.ts';
 import { BUSCAS } from './limites.ts';

@@ -1,6 +1,6 @@
-import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
 import { MOTIVOS } from '../../shared/comunidade/index.ts';
 import * as fundador from '../../shared/fundador.ts';
+import { linhaExigida } from '../../shared/protocolo/campos.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, responder } from './resposta.ts';
 

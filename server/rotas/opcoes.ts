@@ -20,7 +20,7 @@ import type { Previas } from '../../shared/previas/index.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Sons } from '../../shared/sons.ts';
-import type { Transmissoes } from '../../shared/streams.ts';
+import type { Transmissoes } from '../../shared/transmissoes.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 

@@ -1,5 +1,5 @@
-import type { Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { type Conta, STATUS } from '../../shared/contas/index.ts';
+import type { Resultado } from '../../shared/protocolo/resultado.ts';
 import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { rotas } from '../../shared/client/protocolo/rotas.ts';
+import { rotas } from '../../shared/protocolo/rotas.ts';
 import { subirApi } from '../../testes/api.ts';
 import type { Quadro } from './quadro.ts';
 import { criado, recusar } from './resposta.ts';

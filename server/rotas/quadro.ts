@@ -1,11 +1,11 @@
 import express, { type Request, type Response, Router } from 'express';
-import { ler } from '../../shared/client/protocolo/campos.ts';
-import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
-import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/client/protocolo/rotas.ts';
 import type { Configuracao } from '../../shared/config.ts';
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import * as fundador from '../../shared/fundador.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
+import { ler } from '../../shared/protocolo/campos.ts';
+import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
+import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/protocolo/rotas.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
 import type { Limites } from './limites.ts';

@@ -1,5 +1,5 @@
-import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
-import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/client/protocolo/rotas.ts';
+import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
+import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, responder } from './resposta.ts';

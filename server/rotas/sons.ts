@@ -1,5 +1,5 @@
-import type { LinhaDaSala } from '../../shared/client/protocolo/registros.ts';
 import type { Conta } from '../../shared/contas/index.ts';
+import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { tem } from '../../shared/regras/permissoes.ts';
 import { LIMITES, Sons } from '../../shared/sons.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';

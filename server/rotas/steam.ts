@@ -1,6 +1,6 @@
-import { linhaExigida } from '../../shared/client/protocolo/campos.ts';
 import type { Conta } from '../../shared/contas/index.ts';
 import { mensagemDe } from '../../shared/log.ts';
+import { linhaExigida } from '../../shared/protocolo/campos.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 import { type Resposta, recusar } from './resposta.ts';

@@ -1,5 +1,5 @@
-import { ehRegistro } from '../../shared/client/protocolo/campos.ts';
-import type { MusicaOuvindo, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
+import { ehRegistro } from '../../shared/protocolo/campos.ts';
+import type { MusicaOuvindo, StatusEscolhido } from '../../shared/protocolo/registros.ts';
 import { cortar } from '../../shared/regras/texto.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';

@@ -1,4 +1,4 @@
-import type { Transmissao } from '../../shared/client/protocolo/registros.ts';
+import type { Transmissao } from '../../shared/protocolo/registros.ts';
 import type { Base } from './contexto.ts';
 
 /** O que as páginas sabem de quem transmite: o título, a janela e o dono são só de quem vê o canal. */

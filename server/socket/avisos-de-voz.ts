@@ -1,4 +1,4 @@
-import type { ParticipanteNaLista } from '../../shared/client/protocolo/registros.ts';
+import type { ParticipanteNaLista } from '../../shared/protocolo/registros.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';

@@ -1,4 +1,4 @@
-import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
+import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
 import type { Leitura } from '../../shared/salas/historico.ts';
 import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';

@@ -1,7 +1,7 @@
-import { id, ler } from '../../shared/client/protocolo/campos.ts';
-import type { Mensagem } from '../../shared/client/protocolo/registros.ts';
-import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
 import { mensagemDe } from '../../shared/log.ts';
+import { id, ler } from '../../shared/protocolo/campos.ts';
+import type { Mensagem } from '../../shared/protocolo/registros.ts';
+import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
 

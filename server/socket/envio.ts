@@ -1,4 +1,4 @@
-import type { Anuncios, NomeDeAnuncio } from '../../shared/client/protocolo/tempo-real.ts';
+import type { Anuncios, NomeDeAnuncio } from '../../shared/protocolo/tempo-real.ts';
 import type { SemSala } from '../ganchos.ts';
 import { nomeDaSala, quarto } from './conexoes.ts';
 import { criarNovidades } from './novidades.ts';

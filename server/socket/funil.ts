@@ -1,7 +1,7 @@
-import { ler } from '../../shared/client/protocolo/campos.ts';
-import { falha } from '../../shared/client/protocolo/resultado.ts';
-import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/client/protocolo/tempo-real.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
+import { ler } from '../../shared/protocolo/campos.ts';
+import { falha } from '../../shared/protocolo/resultado.ts';
+import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/protocolo/tempo-real.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Limites } from './limites.ts';
 

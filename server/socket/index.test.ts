@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type NomeDePedido, pedidos } from '../../shared/client/protocolo/tempo-real.ts';
+import { type NomeDePedido, pedidos } from '../../shared/protocolo/tempo-real.ts';
 import { abrirLinha } from '../../testes/linha.ts';
 import { abrirSocket, entrar, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 

@@ -1,6 +1,7 @@
-import { falha } from '../../shared/client/protocolo/resultado.ts';
+import { falha } from '../../shared/protocolo/resultado.ts';
 import { aCada } from '../../shared/relogio.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
+import { guardarAbertura } from './abertura.ts';
 import { criarAtividades } from './atividades.ts';
 import { criarAvisosDeTela } from './avisos-de-tela.ts';
 import { criarAvisosDeVoz } from './avisos-de-voz.ts';
@@ -9,7 +10,6 @@ import { type Conexao, Conexoes, nomeDaSala, quarto } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import { criarConferencia } from './direitos.ts';
 import { ligarEncaminhamento } from './encaminhar.ts';
-import { guardarEntrada } from './entrada.ts';
 import { criarEnvio } from './envio.ts';
 import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
@@ -118,7 +118,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
 
   juntarEscritas(io, tentar);
   vigiarFilasDeSaida(io, log);
-  guardarEntrada(opcoes);
+  guardarAbertura(opcoes);
   io.on('connection', (conexao: Conexao) => {
     try {
       receber(conexao);

@@ -1,4 +1,4 @@
-import type { Mensagem, ResumoDeNotificacao } from '../../shared/client/protocolo/registros.ts';
+import type { Mensagem, ResumoDeNotificacao } from '../../shared/protocolo/registros.ts';
 import { cortar } from '../../shared/regras/texto.ts';
 import type { Base } from './contexto.ts';
 import { criarAvisosDePush } from './push.ts';

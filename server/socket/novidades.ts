@@ -1,5 +1,5 @@
 import { nomeAoAcaso } from '../../shared/arquivos.ts';
-import type { NomeDeAnuncio } from '../../shared/client/protocolo/tempo-real.ts';
+import type { NomeDeAnuncio } from '../../shared/protocolo/tempo-real.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 /** O que muda a resposta da API sobre uma sala. Presença, jogos e transmissões vêm na entrada dela. */

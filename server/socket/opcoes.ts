@@ -11,7 +11,7 @@ import type { Log } from '../../shared/log.ts';
 import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Sons } from '../../shared/sons.ts';
-import type { Transmissoes } from '../../shared/streams.ts';
+import type { Transmissoes } from '../../shared/transmissoes.ts';
 import type { Voz } from '../../shared/voz.ts';
 
 export interface OpcoesDoTempoReal {

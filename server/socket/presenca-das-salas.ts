@@ -1,4 +1,4 @@
-import type { StatusDePresenca } from '../../shared/client/protocolo/registros.ts';
+import type { StatusDePresenca } from '../../shared/protocolo/registros.ts';
 import { juntarPorChave } from '../juntar.ts';
 import type { Base } from './contexto.ts';
 

@@ -1,5 +1,5 @@
 import * as bot from '../../shared/bot-musica.ts';
-import type { StatusDePresenca, StatusEscolhido } from '../../shared/client/protocolo/registros.ts';
+import type { StatusDePresenca, StatusEscolhido } from '../../shared/protocolo/registros.ts';
 import type { Base } from './contexto.ts';
 import { criarPresencaDasSalas, type VerStatus } from './presenca-das-salas.ts';
 

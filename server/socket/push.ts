@@ -1,4 +1,4 @@
-import type { ResumoDeNotificacao } from '../../shared/client/protocolo/registros.ts';
+import type { ResumoDeNotificacao } from '../../shared/protocolo/registros.ts';
 import type { Base } from './contexto.ts';
 
 const ENTRE_AVISOS_MS = 15_000;

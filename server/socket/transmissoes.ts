@@ -1,6 +1,6 @@
-import { falha } from '../../shared/client/protocolo/resultado.ts';
+import { falha } from '../../shared/protocolo/resultado.ts';
 import { cortar } from '../../shared/regras/texto.ts';
-import type { TransmissaoViva } from '../../shared/streams.ts';
+import type { TransmissaoViva } from '../../shared/transmissoes.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeTela } from './avisos-de-tela.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';

@@ -1,4 +1,4 @@
-import type { Anuncios } from '../../shared/client/protocolo/tempo-real.ts';
+import type { Anuncios } from '../../shared/protocolo/tempo-real.ts';
 import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';

@@ -1,7 +1,7 @@
 import * as bot from '../../shared/bot-musica.ts';
-import type { Participante } from '../../shared/client/protocolo/registros.ts';
-import { falha, type Resultado } from '../../shared/client/protocolo/resultado.ts';
-import type { Anuncios } from '../../shared/client/protocolo/tempo-real.ts';
+import type { Participante } from '../../shared/protocolo/registros.ts';
+import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
+import type { Anuncios } from '../../shared/protocolo/tempo-real.ts';
 import { EMOJI_PADRAO } from '../../shared/sons.ts';
 import { CANAL_CHEIO, type ParticipanteDaSala } from '../../shared/voz.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';

@@ -1,4 +1,4 @@
-import { texto } from '../client/protocolo/campos.ts';
+import { texto } from '../protocolo/campos.ts';
 
 const ESPACO = /\s/;
 const DIGITO = /[0-9]/;

@@ -1,9 +1,9 @@
 import * as bot from '../bot-musica.ts';
-import type { PessoaPublica } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { ListaDeAmigos, Relacao } from '../client/protocolo/rotas.ts';
 import { transacao } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica, pessoaPublica } from '../pessoa.ts';
+import type { PessoaPublica } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { ListaDeAmigos, Relacao } from '../protocolo/rotas.ts';
 import { interpretarAlvo } from './alvo.ts';
 import { AmigosBase } from './base.ts';
 

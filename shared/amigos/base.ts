@@ -1,6 +1,6 @@
-import type { PessoaPublica } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
 import { buscarPessoa } from '../pessoa.ts';
+import type { PessoaPublica } from '../protocolo/registros.ts';
 
 export class AmigosBase {
   protected readonly db: Banco;

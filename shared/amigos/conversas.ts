@@ -1,10 +1,10 @@
 import * as bot from '../bot-musica.ts';
-import type { PessoaPublica } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { corAoAcaso } from '../contas/registro.ts';
 import { transacao } from '../db/banco.ts';
 import { novoId } from '../id.ts';
 import { colunasPublicas, type LinhaPublica, pessoaPublica } from '../pessoa.ts';
+import type { PessoaPublica } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { AmigosComAmizades } from './amizades.ts';
 
 /** As duas pessoas de uma conversa, a de menor id primeiro, e na lista de quem ela aparece. */

@@ -1,9 +1,9 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { DISCO_CHEIO, lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
-import { texto } from '../client/protocolo/campos.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import type { Banco } from '../db/banco.ts';
+import { texto } from '../protocolo/campos.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { cortar } from '../regras/texto.ts';
 import { type Categoria, categoria, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
 

@@ -1,4 +1,4 @@
-import type { CapaDeJogo } from '../client/protocolo/registros.ts';
+import type { CapaDeJogo } from '../protocolo/registros.ts';
 import { cortar } from '../regras/texto.ts';
 import { Cache } from './cache.ts';
 import { type Buscar, enderecoOuNada, numeroOuNada, objeto, objetos, textoOuNada } from './de-fora.ts';

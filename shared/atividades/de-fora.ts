@@ -1,4 +1,4 @@
-import { ehRegistro, type Registro } from '../client/protocolo/campos.ts';
+import { ehRegistro, type Registro } from '../protocolo/campos.ts';
 
 /** Quem faz os pedidos aos serviços de fora; os testes põem os seus servidores no lugar. */
 export type Buscar = typeof fetch;

@@ -1,5 +1,5 @@
-import type { AtividadeRecente } from '../client/protocolo/registros.ts';
 import { type Banco, transacao } from '../db/banco.ts';
+import type { AtividadeRecente } from '../protocolo/registros.ts';
 import { cortar } from '../regras/texto.ts';
 
 /** Quanto tempo se lembra de uma partida, contado do fim dela. */

@@ -1,4 +1,4 @@
-import { ehRegistro, type Registro } from '../client/protocolo/campos.ts';
+import { ehRegistro, type Registro } from '../protocolo/campos.ts';
 import { textoOuNada } from './de-fora.ts';
 import { FAMOSOS, type JogoFamoso } from './famosos.ts';
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { criarCenario } from '../../testes/cenario.ts';
-import type { AcessoAoCanal, ZeroOuUm } from '../client/protocolo/registros.ts';
+import type { AcessoAoCanal, ZeroOuUm } from '../protocolo/registros.ts';
 
 const BIT_GERENCIAR_CANAIS = 2;
 const REGRAS = ['000', '001', '010', '011', '100', '101', '110', '111'] as const;

@@ -1,4 +1,4 @@
-import type { AcessoAoCanal, Canal, LinhaDeCanal, RegrasDoCanal } from '../client/protocolo/registros.ts';
+import type { AcessoAoCanal, Canal, LinhaDeCanal, RegrasDoCanal } from '../protocolo/registros.ts';
 import { CanaisBase } from './base.ts';
 import { type Concessao, direitos, type Fatos, ignoraRegras } from './direitos.ts';
 import { type ConcessaoAoCargo, lerConcessoes, lerSala } from './sala-lida.ts';

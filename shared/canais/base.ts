@@ -1,6 +1,6 @@
 import type { Cargos } from '../cargos/index.ts';
-import type { LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import type { LinhaDeCanal, Papel } from '../protocolo/registros.ts';
 
 /** O que os canais perguntam às salas, e por elas aos cargos. */
 export interface SalasDosCanais {

@@ -1,7 +1,7 @@
-import type { Categoria, LinhaDeCategoria } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { novoId } from '../id.ts';
+import type { Categoria, LinhaDeCategoria } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { limpar } from '../salas/texto.ts';
 import { LIMITES } from './nomes.ts';
 import { CanaisComPermissoes } from './permissoes.ts';

@@ -1,4 +1,4 @@
-import type { AcessoAoCanal, LinhaDeCanal, Papel, ZeroOuUm } from '../client/protocolo/registros.ts';
+import type { AcessoAoCanal, LinhaDeCanal, Papel, ZeroOuUm } from '../protocolo/registros.ts';
 
 /** O que um canal concede a um cargo. */
 export interface Concessao {

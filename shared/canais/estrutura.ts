@@ -1,9 +1,9 @@
-import { id as lerId } from '../client/protocolo/campos.ts';
-import type { LinhaDeCanal } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
+import { id as lerId } from '../protocolo/campos.ts';
+import type { LinhaDeCanal } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { limpar } from '../salas/texto.ts';
 import { CanaisComCategorias } from './categorias.ts';
 import { LIMITES, normalizarNome, TIPOS } from './nomes.ts';

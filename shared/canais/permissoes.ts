@@ -1,7 +1,7 @@
-import { id, ler, lista, verdadeiro } from '../client/protocolo/campos.ts';
-import type { LinhaDeCanal, RegrasDoCanal } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { id, ler, lista, verdadeiro } from '../protocolo/campos.ts';
+import type { LinhaDeCanal, RegrasDoCanal } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { CanaisComAcesso } from './acesso.ts';
 
 const ids = (valor: unknown): Set<string | undefined> => new Set(lista(valor).map(id));

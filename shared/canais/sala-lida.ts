@@ -1,5 +1,5 @@
-import type { LinhaDeCanal, Papel } from '../client/protocolo/registros.ts';
 import { type Banco, marcas } from '../db/banco.ts';
+import type { LinhaDeCanal, Papel } from '../protocolo/registros.ts';
 import type { SalasDosCanais } from './base.ts';
 import type { Concessao, Fatos } from './direitos.ts';
 

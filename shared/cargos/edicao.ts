@@ -1,7 +1,7 @@
-import type { Cargo, LinhaDeCargo, ZeroOuUm } from '../client/protocolo/registros.ts';
-import { type Falha, falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { novoId } from '../id.ts';
+import type { Cargo, LinhaDeCargo, ZeroOuUm } from '../protocolo/registros.ts';
+import { type Falha, falha, type Resultado } from '../protocolo/resultado.ts';
 import { limpar as limparBits } from '../regras/permissoes.ts';
 import { limpar } from '../salas/texto.ts';
 import { Hierarquia } from './hierarquia.ts';

@@ -1,5 +1,5 @@
-import type { Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import type { Papel } from '../protocolo/registros.ts';
 import { LISTA, type Permissao, TODAS, tem } from '../regras/permissoes.ts';
 
 export const NIVEL_DONO = 1_000_000_000;

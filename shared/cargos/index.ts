@@ -1,4 +1,4 @@
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { limpar } from '../salas/texto.ts';
 import { CargosDaSala, LIMITES } from './edicao.ts';
 

@@ -1,7 +1,7 @@
+import type { Metodo, Pedir } from '../protocolo/pedir.ts';
+import type { ContaPropria } from '../protocolo/registros.ts';
+import type { PedidoDaRota } from '../protocolo/rotas.ts';
 import { apagarTudo } from './cache-salas.ts';
-import type { Metodo, Pedir } from './protocolo/pedir.ts';
-import type { ContaPropria } from './protocolo/registros.ts';
-import type { PedidoDaRota } from './protocolo/rotas.ts';
 import { guardarSaida, saidaPendente } from './saida.ts';
 
 /** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */

@@ -1,6 +1,6 @@
+import type { Mensagem } from '../protocolo/registros.ts';
+import type { DetalheDaSala } from '../protocolo/rotas.ts';
 import { apagarLocais, gravarLocal, gravarTextoLocal, lerLocal } from './guardado.ts';
-import type { Mensagem } from './protocolo/registros.ts';
-import type { DetalheDaSala } from './protocolo/rotas.ts';
 
 const MAX_SALAS = 40;
 const MAX_CANAIS = 60;

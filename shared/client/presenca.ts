@@ -1,5 +1,5 @@
+import type { StatusDePresenca, StatusEscolhido } from '../protocolo/registros.ts';
 import { el } from './dom.ts';
-import type { StatusDePresenca, StatusEscolhido } from './protocolo/registros.ts';
 
 type IdDeStatus = StatusDePresenca | StatusEscolhido;
 

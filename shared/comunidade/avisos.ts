@@ -1,5 +1,5 @@
-import type { AvisoDaComunidade, TipoDeAviso } from '../client/protocolo/comunidade.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+import type { AvisoDaComunidade, TipoDeAviso } from '../protocolo/comunidade.ts';
 import { cortar } from '../regras/texto.ts';
 import { autorDe, ComunidadeBase, EM_NOME_DE, LIMITES } from './base.ts';
 

@@ -1,9 +1,9 @@
-import type { AutorDaComunidade, Banimento } from '../client/protocolo/comunidade.ts';
-import { falha } from '../client/protocolo/resultado.ts';
 import type { Contas } from '../contas/index.ts';
 import type { Banco } from '../db/banco.ts';
 import * as fundador from '../fundador.ts';
 import { type LinhaPublica, pessoaPublica } from '../pessoa.ts';
+import type { AutorDaComunidade, Banimento } from '../protocolo/comunidade.ts';
+import { falha } from '../protocolo/resultado.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../regras/comunidade.ts';
 import type { Salas } from '../salas/index.ts';
 

@@ -1,8 +1,8 @@
-import type { AvisoDaComunidade, Comentario, Publicacao } from '../client/protocolo/comunidade.ts';
-import type { GrupoDeReacao } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+import type { AvisoDaComunidade, Comentario, Publicacao } from '../protocolo/comunidade.ts';
+import type { GrupoDeReacao } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { emojiValido, limpar } from '../salas/texto.ts';
 import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
 import { ComunidadeComMural } from './mural.ts';

@@ -1,3 +1,5 @@
+import { marcas, transacao } from '../db/banco.ts';
+import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type {
   AcaoDeModeracao,
   AutorDaComunidade,
@@ -5,11 +7,9 @@ import type {
   ItemDaModeracao,
   MotivoDeDenuncia,
   PessoaBanida,
-} from '../client/protocolo/comunidade.ts';
-import type { ZeroOuUm } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import { marcas, transacao } from '../db/banco.ts';
-import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+} from '../protocolo/comunidade.ts';
+import type { ZeroOuUm } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';
 import { autorDe, LIMITES, semPublicacao } from './base.ts';

@@ -1,5 +1,5 @@
-import type { PaginaDePublicacoes } from '../client/protocolo/rotas.ts';
 import { marcas } from '../db/banco.ts';
+import type { PaginaDePublicacoes } from '../protocolo/rotas.ts';
 import { EM_NOME_DE, LIMITES } from './base.ts';
 import { PostsNoAr } from './no-ar.ts';
 import { ComunidadeComPublicacoes } from './publicacoes.ts';

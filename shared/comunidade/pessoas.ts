@@ -1,7 +1,7 @@
-import type { AutorDaComunidade } from '../client/protocolo/comunidade.ts';
-import type { ZeroOuUm } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+import type { AutorDaComunidade } from '../protocolo/comunidade.ts';
+import type { ZeroOuUm } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { autorDe } from './base.ts';
 import { ComunidadeComVitrine } from './vitrine.ts';
 

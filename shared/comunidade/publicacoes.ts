@@ -1,9 +1,9 @@
-import type { Publicacao } from '../client/protocolo/comunidade.ts';
-import type { GrupoDeReacao, ZeroOuUm } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { PaginaDoAutor } from '../client/protocolo/rotas.ts';
 import { marcas } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
+import type { Publicacao } from '../protocolo/comunidade.ts';
+import type { GrupoDeReacao, ZeroOuUm } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { PaginaDoAutor } from '../protocolo/rotas.ts';
 import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';

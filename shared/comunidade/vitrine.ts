@@ -1,6 +1,6 @@
-import type { SalaAberta } from '../client/protocolo/comunidade.ts';
-import type { LinhaDaSala, ZeroOuUm } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import type { SalaAberta } from '../protocolo/comunidade.ts';
+import type { LinhaDaSala, ZeroOuUm } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES as LIMITES_DAS_SALAS } from '../salas/base.ts';
 import { limpar } from '../salas/texto.ts';
 import { EM_NOME_DE, LIMITES, suspensa } from './base.ts';

@@ -1,5 +1,5 @@
-import type { StatusEscolhido } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
+import type { StatusEscolhido } from '../protocolo/registros.ts';
 
 /** Uma conta como os serviços a conhecem. Nunca sai inteira para um cliente: tem e-mail e dados cadastrais. */
 export interface Conta {

@@ -1,4 +1,4 @@
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { validarSenha } from './senhas.ts';
 
 const EMAIL_MAX = 254;

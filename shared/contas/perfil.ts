@@ -1,6 +1,6 @@
-import type { StatusEscolhido } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { marcas } from '../db/banco.ts';
+import type { StatusEscolhido } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { FUNDOS, fundoLiberado, fundoPorId } from '../regras/fundos.ts';
 import { cortar } from '../regras/texto.ts';
 import type { Conta } from './conta.ts';

@@ -1,5 +1,5 @@
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { Conta } from './conta.ts';
 import { emailValido, limparEmail } from './nomes.ts';
 import { hashSenha, hashToken, novoToken, validarSenha } from './senhas.ts';

@@ -1,5 +1,5 @@
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { novoId } from '../id.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { codigoLivre } from './codigo.ts';
 import type { Conta } from './conta.ts';
 import { type PedidoDeCadastro, validarCadastro, validarNome } from './nomes.ts';

@@ -1,7 +1,7 @@
-import type { Banimento } from '../client/protocolo/comunidade.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
+import type { Banimento } from '../protocolo/comunidade.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { type Conta, ContasBase } from './conta.ts';
 import { limparEmail } from './nomes.ts';
 import { conferirSenha, HASH_DE_NINGUEM, hashToken, novoToken } from './senhas.ts';

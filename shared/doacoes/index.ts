@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import type { DoacaoConfirmada } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { DoacaoNoPainel, EstadoDaDoacao, MinhaDoacao } from '../client/protocolo/rotas.ts';
 import { type Banco, transacao } from '../db/banco.ts';
 import { gerarCodigo } from '../id.ts';
 import { type Log, mensagemDe } from '../log.ts';
 import { lancarPontos } from '../loja/pontos.ts';
 import { brCode } from '../pix.ts';
+import type { DoacaoConfirmada } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { DoacaoNoPainel, EstadoDaDoacao, MinhaDoacao } from '../protocolo/rotas.ts';
 import { centavosDe, DOACOES_POR_VEZ, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
 import { pontosDaDoacao } from '../regras/pontos.ts';
 import type { Pagamento } from './mercado-pago.ts';

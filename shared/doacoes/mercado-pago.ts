@@ -1,5 +1,5 @@
 import { createHmac, timingSafeEqual } from 'node:crypto';
-import { ehRegistro, type Registro } from '../client/protocolo/campos.ts';
+import { ehRegistro, type Registro } from '../protocolo/campos.ts';
 import { BRASILIA_MS } from '../regras/brasilia.ts';
 
 /** O prazo para pagar. Depois dele o Mercado Pago cancela o pagamento sozinho. */

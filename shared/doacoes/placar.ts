@@ -1,7 +1,7 @@
-import type { ResumoDoDoador } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { LinhaDoPlacar, PeriodoDoPlacar } from '../client/protocolo/rotas.ts';
 import type { Banco } from '../db/banco.ts';
+import type { ResumoDoDoador } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { LinhaDoPlacar, PeriodoDoPlacar } from '../protocolo/rotas.ts';
 import { BRASILIA_MS } from '../regras/brasilia.ts';
 import { MINIMO, proximoNivel } from '../regras/doadores.ts';
 

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { EventoNoPainel, PedidoDaRota } from '../client/protocolo/rotas.ts';
 import { type Banco, transacao } from '../db/banco.ts';
 import { COR } from '../loja/index.ts';
+import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { EventoNoPainel, PedidoDaRota } from '../protocolo/rotas.ts';
 import { especialPorId } from '../regras/fundos.ts';
 import { umaLinha } from '../salas/texto.ts';
 

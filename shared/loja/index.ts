@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import type { ItemDaLoja } from '../client/protocolo/registros.ts';
-import { type Falha, falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { ItemDoPainelDaLoja, MovimentoDePontos, PedidoDaRota } from '../client/protocolo/rotas.ts';
 import { type Banco, transacao } from '../db/banco.ts';
 import { type Log, mensagemDe } from '../log.ts';
+import type { ItemDaLoja } from '../protocolo/registros.ts';
+import { type Falha, falha, type Resultado } from '../protocolo/resultado.ts';
+import type { ItemDoPainelDaLoja, MovimentoDePontos, PedidoDaRota } from '../protocolo/rotas.ts';
 import { ehEmbutido, FUNDOS, type Fundo, itensAVenda, registrarItensLoja } from '../regras/fundos.ts';
 import { numero } from '../regras/niveis.ts';
 import { umaLinha } from '../salas/texto.ts';

@@ -1,5 +1,5 @@
-import type { MovimentoDePontos } from '../client/protocolo/rotas.ts';
 import type { Banco } from '../db/banco.ts';
+import type { MovimentoDePontos } from '../protocolo/rotas.ts';
 
 /** Uma linha do extrato. O saldo da conta muda na mesma transação, e é sempre a soma das linhas. */
 export function anotar(

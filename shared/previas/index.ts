@@ -1,4 +1,4 @@
-import type { Previa } from '../client/protocolo/registros.ts';
+import type { Previa } from '../protocolo/registros.ts';
 import { type Baixar, criarBaixar } from './baixar.ts';
 import { urlPermitida } from './enderecos.ts';
 import { decodificar, lerMetadados } from './metadados.ts';

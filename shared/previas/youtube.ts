@@ -1,4 +1,4 @@
-import type { Previa } from '../client/protocolo/registros.ts';
+import type { Previa } from '../protocolo/registros.ts';
 import type { Baixar } from './baixar.ts';
 import { limpar } from './metadados.ts';
 

@@ -1,6 +1,6 @@
-import { texto as lerTexto } from '../client/protocolo/campos.ts';
-import type { Resultado } from '../client/protocolo/resultado.ts';
-import { falha } from '../client/protocolo/resultado.ts';
+import { texto as lerTexto } from '../protocolo/campos.ts';
+import type { Resultado } from '../protocolo/resultado.ts';
+import { falha } from '../protocolo/resultado.ts';
 import { BRASILIA_MS } from './brasilia.ts';
 
 export const IDADE_MINIMA = 18;

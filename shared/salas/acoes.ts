@@ -1,6 +1,6 @@
-import type { GrupoDeReacao, LinhaDeCanal, Mensagem } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import type { GrupoDeReacao, LinhaDeCanal, Mensagem } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES } from './base.ts';
 import { lerOpcoes } from './enquetes.ts';
 import { SalasComMensagens } from './mensagens.ts';

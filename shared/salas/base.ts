@@ -1,8 +1,8 @@
 import { Canais } from '../canais/index.ts';
 import { Cargos } from '../cargos/index.ts';
-import type { LinhaDaSala, Papel } from '../client/protocolo/registros.ts';
 import type { Banco } from '../db/banco.ts';
 import { lembrar } from '../db/lembrar.ts';
+import type { LinhaDaSala, Papel } from '../protocolo/registros.ts';
 
 export const LIMITES = {
   nomeSala: 60,

@@ -1,6 +1,6 @@
-import type { Mensagem } from '../client/protocolo/registros.ts';
-import type { ResultadoDaBusca } from '../client/protocolo/rotas.ts';
 import { marcas } from '../db/banco.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import type { ResultadoDaBusca } from '../protocolo/rotas.ts';
 import { criarVez } from '../vez.ts';
 import { SalasComAcoes } from './acoes.ts';
 import { LIMITES } from './base.ts';

@@ -1,8 +1,8 @@
-import type { LinhaDaSala } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
-import type { Convite } from '../client/protocolo/rotas.ts';
 import { transacao } from '../db/banco.ts';
 import { gerarCodigo } from '../id.ts';
+import type { LinhaDaSala } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
+import type { Convite } from '../protocolo/rotas.ts';
 import { LIMITES } from './base.ts';
 import { SalasComMembros } from './membros.ts';
 

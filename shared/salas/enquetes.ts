@@ -1,5 +1,5 @@
-import { numero } from '../client/protocolo/campos.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
+import { numero } from '../protocolo/campos.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { limpar } from './texto.ts';
 
 export const PRAZOS_ENQUETE = [1, 4, 8, 24, 72, 168] as const;

@@ -1,6 +1,6 @@
-import type { Mensagem } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES } from './base.ts';
 import { SalasComBusca } from './busca.ts';
 

@@ -1,7 +1,7 @@
 import * as bot from '../bot-musica.ts';
-import type { Membro, Papel } from '../client/protocolo/registros.ts';
-import type { PosicaoNoRanking } from '../client/protocolo/rotas.ts';
 import { colunasPublicas, type LinhaPublica, pessoaPublica } from '../pessoa.ts';
+import type { Membro, Papel } from '../protocolo/registros.ts';
+import type { PosicaoNoRanking } from '../protocolo/rotas.ts';
 import { SalasComVida } from './salas.ts';
 
 /** A cor do cargo mais alto da pessoa na sala, entre os que têm cor. */

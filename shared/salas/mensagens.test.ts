@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { aceita, criarCenario, dizer } from '../../testes/cenario.ts';
-import type { Mensagem } from '../client/protocolo/registros.ts';
+import type { Mensagem } from '../protocolo/registros.ts';
 import type { PedidoDeEnquete, Salas } from './index.ts';
 
 const HORA_MS = 3_600_000;

@@ -1,6 +1,6 @@
-import { ANEXO_SUMIU, type LinhaDeCanal, type Mensagem } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { transacao } from '../db/banco.ts';
+import { ANEXO_SUMIU, type LinhaDeCanal, type Mensagem } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES } from './base.ts';
 import { type EnqueteValida, type PedidoDeEnquete, validarEnquete } from './enquetes.ts';
 import { SalasComProjecao } from './projecao.ts';

@@ -1,4 +1,7 @@
 import * as bot from '../bot-musica.ts';
+import { marcas } from '../db/banco.ts';
+import * as fundador from '../fundador.ts';
+import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
 import {
   type Enquete,
   type GrupoDeReacao,
@@ -6,10 +9,7 @@ import {
   type ResumoDaResposta,
   TRECHO_RESPOSTA,
   type ZeroOuUm,
-} from '../client/protocolo/registros.ts';
-import { marcas } from '../db/banco.ts';
-import * as fundador from '../fundador.ts';
-import { doadorVisivel, type LinhaPublica, steamVisivel } from '../pessoa.ts';
+} from '../protocolo/registros.ts';
 import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
 import { SalasComConvites } from './convites.ts';

@@ -1,10 +1,10 @@
 import { ID as BOT } from '../bot-musica.ts';
-import type { LinhaDaSala, Papel, Sala } from '../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../client/protocolo/resultado.ts';
 import { corAoAcaso } from '../contas/registro.ts';
 import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
+import type { LinhaDaSala, Papel, Sala } from '../protocolo/registros.ts';
+import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES, SalasBase } from './base.ts';
 import { limpar } from './texto.ts';
 

@@ -1,11 +1,11 @@
-import type { Registro } from '../../client/protocolo/campos.ts';
-import type { ConquistasSteam, PerfilSteam } from '../../client/protocolo/registros.ts';
-import { falha, type Resultado } from '../../client/protocolo/resultado.ts';
+import type { Registro } from '../../protocolo/campos.ts';
+import type { ConquistasSteam, PerfilSteam } from '../../protocolo/registros.ts';
+import { falha, type Resultado } from '../../protocolo/resultado.ts';
 import { cortar } from '../../regras/texto.ts';
 import { Cache } from '../cache.ts';
 import { type Buscar, numeroOuNada, objeto, objetos, textoOuNada } from '../de-fora.ts';
 import { JOGO_MAX } from '../historico.ts';
-import { interpretar } from './entrada.ts';
+import { interpretar } from './indicado.ts';
 import { conquista, insignia, jogo, perfilBase } from './registros.ts';
 
 const API = 'https://api.steampowered.com';

@@ -1,5 +1,5 @@
-import type { Registro } from '../../client/protocolo/campos.ts';
-import type { ConquistaSteam, InsigniaSteam, JogoSteam, PerfilSteam } from '../../client/protocolo/registros.ts';
+import type { Registro } from '../../protocolo/campos.ts';
+import type { ConquistaSteam, InsigniaSteam, JogoSteam, PerfilSteam } from '../../protocolo/registros.ts';
 import { enderecoOuNada, numeroOuNada, textoOuNada } from '../de-fora.ts';
 import { arteDaSteam, iconeDaSteam } from '../imagens-da-steam.ts';
 

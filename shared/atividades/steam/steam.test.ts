@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type ServicosDeFora, subirServicosDeFora } from '../../../testes/de-fora.ts';
-import { interpretar } from './entrada.ts';
 import { Steam } from './index.ts';
+import { interpretar } from './indicado.ts';
 
 const ANA = '76561198000000001';
 const API = 'api.steampowered.com';

@@ -1,5 +1,5 @@
+import type { Cargo } from '../../protocolo/registros.ts';
 import { comCalma } from '../nucleo/insistir.ts';
-import type { Cargo } from '../protocolo/registros.ts';
 import { confirmar } from '../ui/index.ts';
 import type { Tela } from './secao.ts';
 

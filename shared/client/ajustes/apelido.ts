@@ -1,7 +1,7 @@
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { campoTexto } from '../ui/index.ts';
 import { abrirFormulario } from './formulario.ts';
 

@@ -1,7 +1,7 @@
+import type { Canal, Categoria, LinhaDeCanal } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, Categoria, LinhaDeCanal } from '../protocolo/registros.ts';
 import { campoTexto } from '../ui/index.ts';
 import { abrirFormulario } from './formulario.ts';
 import { editarPermissoes } from './permissoes-do-canal.ts';

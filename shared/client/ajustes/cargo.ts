@@ -1,6 +1,6 @@
+import type { Cargo } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Cargo } from '../protocolo/registros.ts';
 import { criarCargo, excluirCargo } from './acoes-de-cargo.ts';
 import { type Aba, CAMPOS, dadosDe, type Edicao, juntar, so } from './edicao.ts';
 import { abaExibicao } from './exibicao.ts';

@@ -1,6 +1,6 @@
+import type { Cargo } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Cargo } from '../protocolo/registros.ts';
 import { busca } from '../ui/index.ts';
 import { criarCargo, type Destino, excluirCargo, moverCargo } from './acoes-de-cargo.ts';
 import { editorDeCargo } from './cargo.ts';

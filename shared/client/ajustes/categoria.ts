@@ -1,6 +1,6 @@
+import type { Categoria } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Categoria } from '../protocolo/registros.ts';
 import { campoTexto } from '../ui/index.ts';
 import { abrirFormulario } from './formulario.ts';
 

@@ -1,7 +1,7 @@
+import type { Convite } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import type { Convite } from '../protocolo/rotas.ts';
 import { convidarAmigos, linkDoConvite } from '../salas/convidar.ts';
 import { botaoDeIcone, cabeca, vazio } from './pecas.ts';
 import type { Secao } from './secao.ts';

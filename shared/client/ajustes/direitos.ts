@@ -1,7 +1,7 @@
+import type { Cargo } from '../../protocolo/registros.ts';
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { type Permissao, tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import type { Cargo } from '../protocolo/registros.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 
 /** O que a pessoa pode mudar nesta sala, agora. As telas escondem o resto, e o servidor confere tudo outra vez. */
 export function direitosNa({ papel, eu, cargos }: CascaDaSala, euId: string | null) {

@@ -1,4 +1,4 @@
-import type { Cargo, LinhaDeCargo } from '../protocolo/registros.ts';
+import type { Cargo, LinhaDeCargo } from '../../protocolo/registros.ts';
 import type { Tela } from './secao.ts';
 
 /** O que se escreve de um cargo antes de salvar. */

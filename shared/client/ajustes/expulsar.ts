@@ -1,5 +1,5 @@
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { confirmar } from '../ui/index.ts';
 
 export async function expulsar(

@@ -1,6 +1,6 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
 import { abrirTrocaDeImagem } from '../recorte/index.ts';
 
 export const enderecoDaImagem = ({ api }: Nucleo, { id, icone }: LinhaDaSala): string | null =>

@@ -1,7 +1,7 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
 import { prenderTeclado } from '../ui/index.ts';
 import { secaoCargos } from './cargos.ts';
 import { secaoConvites } from './convites.ts';

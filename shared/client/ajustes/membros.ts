@@ -1,8 +1,8 @@
+import type { Cargo, Papel } from '../../protocolo/registros.ts';
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
-import type { Cargo, Papel } from '../protocolo/registros.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';

@@ -1,9 +1,9 @@
+import type { Canal, Cargo } from '../../protocolo/registros.ts';
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import { moverNaVoz } from '../canais/mover.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, Cargo } from '../protocolo/registros.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
 import { direitosNa } from './direitos.ts';

@@ -1,5 +1,5 @@
+import type { Canal, Cargo, RegrasDoCanal } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
-import type { Canal, Cargo, RegrasDoCanal } from '../protocolo/registros.ts';
 import { ponto } from './pecas.ts';
 
 interface Passo {

@@ -1,7 +1,7 @@
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { ligarSetas } from '../membros/setas.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import type { Aba, Edicao } from './edicao.ts';

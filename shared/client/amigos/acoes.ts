@@ -1,5 +1,5 @@
+import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
 import { confirmar } from '../ui/index.ts';
 import type { Listas } from './listas.ts';
 

@@ -1,11 +1,11 @@
+import type { PessoaPublica } from '../../protocolo/registros.ts';
+import type { ConversaDireta } from '../../protocolo/rotas.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
-import type { ConversaDireta } from '../protocolo/rotas.ts';
 import { ate } from '../trilha/index.ts';
 import { guardadas } from './guardadas.ts';
 import { fotoComCartao } from './linha.ts';

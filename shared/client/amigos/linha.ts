@@ -1,10 +1,10 @@
+import type { PessoaPublica } from '../../protocolo/registros.ts';
+import type { Presenca } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha, de, rotulo } from '../presenca.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
-import type { Presenca } from '../protocolo/rotas.ts';
 import { comoBotao } from '../ui/index.ts';
 import type { AcoesDeAmizade } from './acoes.ts';
 import type { RelacaoNaPagina } from './relacao.ts';

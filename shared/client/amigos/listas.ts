@@ -1,7 +1,7 @@
+import type { PessoaPublica } from '../../protocolo/registros.ts';
+import type { ConversaDireta, Presenca } from '../../protocolo/rotas.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
-import type { ConversaDireta, Presenca } from '../protocolo/rotas.ts';
 import { listaViva } from './lista-viva.ts';
 import { relacaoCom } from './relacao.ts';
 

@@ -1,6 +1,6 @@
+import type { AnexoEnviado } from '../../protocolo/rotas.ts';
 import { ErroApi } from '../api.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
-import type { AnexoEnviado } from '../protocolo/rotas.ts';
 
 /** Um proxy comum recusa corpos de 1 MB; o que passa disto vai em pedaços deste tamanho. */
 const PARTE = 524_288;

@@ -1,8 +1,8 @@
+import type { Mensagem } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
 import { baixarAnexo } from './baixar.ts';
 import { previaLocal } from './enviar.ts';
 import type { OpcoesDoVisor } from './visor.ts';

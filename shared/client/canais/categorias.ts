@@ -1,7 +1,7 @@
+import type { Canal, Categoria } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
-import type { Canal, Categoria } from '../protocolo/registros.ts';
 
 /** As categorias recolhidas neste aparelho, de todas as salas. */
 const CHAVE = 'quorbel.categorias.fechadas';

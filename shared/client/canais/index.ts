@@ -1,8 +1,8 @@
+import type { Canal } from '../../protocolo/registros.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal } from '../protocolo/registros.ts';
 import { ate, type Trilha } from '../trilha/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';

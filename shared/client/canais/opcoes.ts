@@ -1,8 +1,8 @@
+import type { Canal, Categoria } from '../../protocolo/registros.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, Categoria } from '../protocolo/registros.ts';
 
 /** Os botões de quem cuida dos canais, na lateral. O que eles abrem só vem com o primeiro clique. */
 export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {

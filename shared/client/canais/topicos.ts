@@ -1,7 +1,7 @@
+import type { Canal } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal } from '../protocolo/registros.ts';
 import { campoTexto, confirmar, modal } from '../ui/index.ts';
 
 const NOME_MAX = 40;

@@ -1,5 +1,5 @@
+import type { ResumoDeEstatisticas } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
-import type { ResumoDeEstatisticas } from '../protocolo/registros.ts';
 import { criarDica } from './dica.ts';
 import { ALTURA, LARGURA, linhaDoDia, maisPerto, type Ponto, pessoas } from './serie.ts';
 

@@ -1,6 +1,6 @@
+import type { ResumoDeEstatisticas } from '../../protocolo/registros.ts';
 import { numero } from '../../regras/niveis.ts';
 import { el, porId } from '../dom.ts';
-import type { ResumoDeEstatisticas } from '../protocolo/registros.ts';
 import { semMovimento } from '../ui/index.ts';
 import { criarGrafico, relogio } from './grafico.ts';
 import { criarMapa } from './mapa.ts';

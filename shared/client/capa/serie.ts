@@ -1,5 +1,5 @@
+import type { ResumoDeEstatisticas } from '../../protocolo/registros.ts';
 import { numero } from '../../regras/niveis.ts';
-import type { ResumoDeEstatisticas } from '../protocolo/registros.ts';
 
 const DIA_MS = 24 * 60 * 60 * 1000;
 export const LARGURA = 600;

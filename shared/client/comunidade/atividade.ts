@@ -1,7 +1,7 @@
+import type { AvisoDaComunidade } from '../../protocolo/comunidade.ts';
 import { el, naFrente } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
-import type { AvisoDaComunidade } from '../protocolo/comunidade.ts';
 import { abrirPost } from './abrir-post.ts';
 import { fotoUrl } from './fotos.ts';
 import { CORACAO } from './icones.ts';

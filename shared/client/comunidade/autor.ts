@@ -1,5 +1,5 @@
+import type { AutorDaComunidade, Publicacao } from '../../protocolo/comunidade.ts';
 import { el } from '../dom.ts';
-import type { AutorDaComunidade, Publicacao } from '../protocolo/comunidade.ts';
 import type { Praca } from './praca.ts';
 import { diaEHora, haQuanto } from './textos.ts';
 

@@ -1,8 +1,8 @@
+import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { ErroApi, textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
 import type { Praca } from './praca.ts';
 
 export interface Caixa {

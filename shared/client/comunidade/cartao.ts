@@ -1,8 +1,8 @@
-import { textoComLinks } from '../chat/links.ts';
+import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
+import { textoComLinks } from '../links.ts';
 import { comTeclado } from '../ui/index.ts';
 import { cabecaDoPost } from './autor.ts';
 import { caixaDeComentar } from './caixa.ts';

@@ -1,6 +1,6 @@
-import { textoComLinks } from '../chat/links.ts';
+import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { el } from '../dom.ts';
-import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
+import { textoComLinks } from '../links.ts';
 import { quem } from './autor.ts';
 import type { Praca } from './praca.ts';
 import { abrirReacoes, pintarReacoes } from './reacoes.ts';

@@ -1,8 +1,8 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
+import type { PessoaPublica } from '../../protocolo/registros.ts';
+import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
 import { pintarIconeSala } from '../avatares.ts';
 import { el } from '../dom.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
-import type { SalaNaTrilha } from '../protocolo/rotas.ts';
 import { busca, modal } from '../ui/index.ts';
 import type { Praca } from './praca.ts';
 

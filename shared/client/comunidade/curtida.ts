@@ -1,7 +1,7 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
 import { CORACAO } from './icones.ts';
 import type { Praca } from './praca.ts';
 

@@ -1,6 +1,6 @@
+import type { AutorDaComunidade } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
-import type { AutorDaComunidade } from '../protocolo/comunidade.ts';
 import { modal } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';
 import type { Cartao, Praca } from './praca.ts';

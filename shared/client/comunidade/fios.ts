@@ -1,6 +1,6 @@
+import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
-import type { Comentario, Publicacao } from '../protocolo/comunidade.ts';
 import { linhaComentario } from './comentario.ts';
 import { guardarFoco } from './foco.ts';
 import type { Praca } from './praca.ts';

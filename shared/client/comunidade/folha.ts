@@ -1,8 +1,8 @@
-import { textoComLinks } from '../chat/links.ts';
+import type { Comentario } from '../../protocolo/comunidade.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
-import type { Comentario } from '../protocolo/comunidade.ts';
+import { textoComLinks } from '../links.ts';
 import { comTeclado, prenderTeclado } from '../ui/index.ts';
 import { cabecaDoPost, quem } from './autor.ts';
 import { caixaDeComentar } from './caixa.ts';

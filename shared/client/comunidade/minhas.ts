@@ -1,6 +1,6 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
+import type { PaginaDoAutor } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
-import type { PaginaDoAutor } from '../protocolo/rotas.ts';
 import { criarCartao } from './cartao.ts';
 import { type CriarSecao, criarLeitura } from './secao.ts';
 import { CONTA_SUSPENSA } from './textos.ts';

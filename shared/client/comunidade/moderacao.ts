@@ -1,6 +1,6 @@
+import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../../protocolo/comunidade.ts';
 import { arrumar, el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
-import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../protocolo/comunidade.ts';
 import { confirmar, type OpcoesDeConfirmar } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';
 import { type CriarSecao, criarLeitura, type Secao } from './secao.ts';

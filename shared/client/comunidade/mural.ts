@@ -1,7 +1,7 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
+import type { PaginaDePublicacoes } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
-import type { PaginaDePublicacoes } from '../protocolo/rotas.ts';
 import { criarCartao } from './cartao.ts';
 import type { Cartao } from './praca.ts';
 import { criarPublicar } from './publicar.ts';

@@ -1,6 +1,6 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
 import type { Caixa } from './caixa.ts';
 
 export type Aba = 'mural' | 'salas' | 'atividade' | 'minhas' | 'moderacao';

@@ -1,11 +1,11 @@
+import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import { ligarColarEArrastar } from '../anexos/transferencia.ts';
 import { ErroApi, textoDaFalha } from '../api.ts';
-import { ajustarAltura } from '../chat/compositor.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Publicacao } from '../protocolo/comunidade.ts';
+import { ajustarAltura } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';
 import type { Praca } from './praca.ts';
 import { ESCOLHA_UMA_FOTO, ehFoto, FOTOS_ACEITAS, FotoRecusada, prepararFoto } from './preparar-foto.ts';

@@ -1,8 +1,8 @@
-import { botoesDeReacao } from '../chat/reacoes.ts';
+import type { GrupoDeReacao } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { GrupoDeReacao } from '../protocolo/registros.ts';
+import { botoesDeReacao } from '../reacoes.ts';
 
 /** A um clique; as outras estão no seletor. */
 const RAPIDAS = ['❤️', '😂', '😮', '😢', '👏', '🔥'];

@@ -1,7 +1,7 @@
+import type { SalaAberta } from '../../protocolo/comunidade.ts';
 import { pintarIconeSala } from '../avatares.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { SalaAberta } from '../protocolo/comunidade.ts';
 import { busca } from '../ui/index.ts';
 import { type CriarSecao, criarLeitura } from './secao.ts';
 import { plural } from './textos.ts';

@@ -1,7 +1,7 @@
+import type { AvisoDaComunidade } from '../../protocolo/comunidade.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { AvisoDaComunidade } from '../protocolo/comunidade.ts';
 import { entrar } from '../ui/index.ts';
 import { abrirPost } from './abrir-post.ts';
 import { type Atividade, criarAtividade } from './atividade.ts';

@@ -1,4 +1,4 @@
-import type { AvisoDaComunidade } from '../protocolo/comunidade.ts';
+import type { AvisoDaComunidade } from '../../protocolo/comunidade.ts';
 
 export const CONTA_SUSPENSA =
   'Sua conta está suspensa da Comunidade por violar os Termos de Uso: você pode ver o mural, mas não publicar nem comentar.';

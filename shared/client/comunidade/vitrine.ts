@@ -1,7 +1,7 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
 
 interface AVitrine {
   /** A sala como está agora. */

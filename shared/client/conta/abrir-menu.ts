@@ -1,6 +1,6 @@
+import type { StatusEscolhido } from '../../protocolo/registros.ts';
 import { pintarCapa } from '../avatares.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { StatusEscolhido } from '../protocolo/registros.ts';
 import { colocar } from '../ui/index.ts';
 import type { RecursosDaConta } from './index.ts';
 import { linhasDaConta } from './linhas.ts';

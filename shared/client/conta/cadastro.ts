@@ -1,3 +1,4 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import {
   conferirDados,
   conferirNascimento,
@@ -8,7 +9,6 @@ import {
 } from '../../regras/cadastro.ts';
 import { el } from '../dom.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { campoTexto } from '../ui/index.ts';
 import { caixaDeErro } from './erro.ts';
 

@@ -1,8 +1,8 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { camposDoCadastro } from './cadastro.ts';
 import { pedirExclusao } from './excluir.ts';

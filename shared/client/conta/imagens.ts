@@ -1,6 +1,6 @@
+import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { RespostaDaRota } from '../protocolo/rotas.ts';
 import { abrirTrocaDeImagem } from '../recorte/index.ts';
 
 const IMAGENS = {

@@ -1,7 +1,7 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { alternarCursor, cursorLigado } from '../aparencia/cursor.ts';
 import { nomeDoTema } from '../aparencia/tema.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { trocarImagemDaConta } from './imagens.ts';
 import type { RecursosDaConta } from './index.ts';
 import type { LinhaDaConta } from './menu.ts';
@@ -20,7 +20,8 @@ export function linhasDaConta(
   const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
   const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
   const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
-  const escolherSom = async () => (await tentar(import('../sons-da-sala/entrada.ts')))?.abrirSomDeEntrada(nucleo, doar);
+  const escolherSom = async () =>
+    (await tentar(import('../sons-da-sala/som-de-entrada.ts')))?.abrirSomDeEntrada(nucleo, doar);
   const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 

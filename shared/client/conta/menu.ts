@@ -1,9 +1,9 @@
+import type { ContaPropria, StatusEscolhido } from '../../protocolo/registros.ts';
 import type { PessoaComFoto } from '../avatares.ts';
 import { el } from '../dom.ts';
 import { ICONES_CONTA, icone } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
 import { bolinha, info, STATUS } from '../presenca.ts';
-import type { ContaPropria, StatusEscolhido } from '../protocolo/registros.ts';
 
 export interface LinhaDaConta {
   icone: keyof typeof ICONES_CONTA;

@@ -1,16 +1,16 @@
+import type { Canal } from '../../protocolo/registros.ts';
+import { falha, type Resultado } from '../../protocolo/resultado.ts';
+import type { DetalheDaSala, TrechoDaConversa } from '../../protocolo/rotas.ts';
+import type { EstadoDaSalaAberta } from '../../protocolo/tempo-real.ts';
 import { textoDaFalha } from '../api.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import type { ControleDoChat } from '../chat/lista.ts';
 import type { AbaDoInicio } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal } from '../protocolo/registros.ts';
-import { falha, type Resultado } from '../protocolo/resultado.ts';
-import type { DetalheDaSala, TrechoDaConversa } from '../protocolo/rotas.ts';
-import type { EstadoDaSalaAberta } from '../protocolo/tempo-real.ts';
-import type { Caixa } from './caixa.ts';
 import type { CanalAberto } from './canal.ts';
 import type { Diarios } from './diario.ts';
-import type { Presentes } from './presentes.ts';
+import type { Caixa } from './escrever/caixa.ts';
+import type { ControleDoChat } from './mensagens/lista.ts';
+import type { PresencaNaSala } from './presenca.ts';
 
 const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
   canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
@@ -26,7 +26,7 @@ export interface PecasDaConversa {
   diarios: Diarios;
   lista: ControleDoChat;
   canal: CanalAberto;
-  presentes: Presentes;
+  presenca: PresencaNaSala;
   caixa: Caixa;
 }
 
@@ -34,7 +34,7 @@ export interface PecasDaConversa {
  * Qual conversa está na tela. O que já se viu dela aparece na hora, e a resposta do servidor troca só o que
  * mudou; uma resposta que chega depois de a pessoa ir para outro lugar não vale mais.
  */
-export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, presentes, caixa }: PecasDaConversa) {
+export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, presenca, caixa }: PecasDaConversa) {
   const { api, pagina, ligacao, cache, aviso, plataforma, carregarSalas } = nucleo;
   const { estado, salaAtual, mudar } = pagina;
   let aberturas = 0;
@@ -67,11 +67,11 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
   function ouvirSala(salaId: string | null): void {
     const { pedida } = estado;
     if (pedida && pedida !== salaId) ligacao.contar('sala:sair', { salaId: pedida });
-    if (pedida !== salaId) presentes.saiu();
+    if (pedida !== salaId) presenca.saiu();
     mudar({ pedida: salaId });
     if (!salaId) return;
     entrada = ligacao.perguntar('sala:entrar', { salaId }, (resposta) => {
-      if (resposta.ok && salaId === estado.pedida) presentes.entrou(salaId, resposta);
+      if (resposta.ok && salaId === estado.pedida) presenca.entrou(salaId, resposta);
     });
   }
 
@@ -83,7 +83,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
 
   /** Desenha uma sala que não estava na tela. */
   function mostrarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa | null): void {
-    canal.abrir(detalhe.canalPadrao, { detalhe, ...presentes.em(detalhe) });
+    canal.abrir(detalhe.canalPadrao, { detalhe, ...presenca.em(detalhe) });
     plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
     if (trecho) canal.mostrar(trecho);
     else lista.esqueleto();
@@ -126,7 +126,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     aberturas++;
     deixarSala();
     ouvirSala(null);
-    mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presentes.ninguem });
+    mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presenca.ninguem });
     plataforma.aoMudarDeLugar(null, false);
   }
 

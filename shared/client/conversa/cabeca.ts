@@ -2,7 +2,7 @@ import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
-import type { Caixa } from './caixa.ts';
+import type { Caixa } from './escrever/caixa.ts';
 
 interface Partes {
   caixa: Caixa;

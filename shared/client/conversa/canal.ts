@@ -1,16 +1,16 @@
+import type { Mensagem } from '../../protocolo/registros.ts';
+import type { TrechoDaConversa } from '../../protocolo/rotas.ts';
 import type { AnexoPendente } from '../anexos/pendente.ts';
 import { textoDaFalha } from '../api.ts';
 import { MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
-import type { Compositor } from '../chat/compositor.ts';
-import type { ControleDoChat } from '../chat/lista.ts';
-import type { RodapeDoChat } from '../chat/rodape.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
-import type { TrechoDaConversa } from '../protocolo/rotas.ts';
 import type { Diarios } from './diario.ts';
-import type { Rascunhos } from './rascunhos.ts';
+import type { Rascunhos } from './escrever/rascunhos.ts';
+import type { Compositor } from './escrever/resposta-ou-edicao.ts';
+import type { RodapeDoChat } from './escrever/rodape.ts';
+import type { ControleDoChat } from './mensagens/lista.ts';
 
 export interface PecasDoCanal {
   diarios: Diarios;

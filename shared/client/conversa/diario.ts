@@ -1,5 +1,5 @@
-import type { Mudanca } from '../chat/mudancas.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
+import type { Mensagem } from '../../protocolo/registros.ts';
+import type { Mudanca } from './mensagens/mudancas.ts';
 
 interface Anotacao {
   mudanca: Mudanca;

@@ -1,30 +1,30 @@
+import type { Mensagem } from '../../protocolo/registros.ts';
 import { criarAnexoPendente } from '../anexos/pendente.ts';
 import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
-import { criarAcoesDoChat } from '../chat/acoes.ts';
-import { criarBarra } from '../chat/barra.ts';
-import { criarCompositor } from '../chat/compositor.ts';
-import { criarLeitura } from '../chat/leitura.ts';
-import { controleChat } from '../chat/lista.ts';
-import { type CartaoDoTexto, criarMensagem, pintarMensagem } from '../chat/mensagem.ts';
-import { apagaram, autorMudou, chegou, mudou, reagiram } from '../chat/mudancas.ts';
-import { criarRodapeDoChat } from '../chat/rodape.ts';
-import { criarSugestoesDeComandos } from '../chat/sugestoes.ts';
 import { el } from '../dom.ts';
 import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
 import { escVaiAoInicio } from '../ui/index.ts';
 import { criarConversaAberta } from './aberta.ts';
 import { ligarCabeca } from './cabeca.ts';
-import { criarCaixa } from './caixa.ts';
 import { criarCanalAberto } from './canal.ts';
 import { criarDiarios } from './diario.ts';
-import { criarEnvio } from './envio.ts';
-import { criarMais } from './mais.ts';
-import { ligarPresentes } from './presentes.ts';
-import { criarRascunhos } from './rascunhos.ts';
+import { criarCaixa } from './escrever/caixa.ts';
+import { criarEnvio } from './escrever/envio.ts';
+import { criarMais } from './escrever/mais.ts';
+import { criarRascunhos } from './escrever/rascunhos.ts';
+import { criarCompositor } from './escrever/resposta-ou-edicao.ts';
+import { criarRodapeDoChat } from './escrever/rodape.ts';
+import { criarSugestoesDeComandos } from './escrever/sugestoes.ts';
+import { criarAcoesDoChat } from './mensagens/acoes.ts';
+import { criarBarra } from './mensagens/barra.ts';
+import { criarLeitura } from './mensagens/leitura.ts';
+import { controleChat } from './mensagens/lista.ts';
+import { type CartaoDoTexto, criarMensagem, pintarMensagem } from './mensagens/mensagem.ts';
+import { apagaram, autorMudou, chegou, mudou, reagiram } from './mensagens/mudancas.ts';
+import { ligarPresenca } from './presenca.ts';
 import { criarVazio } from './vazio.ts';
 
 const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
@@ -34,7 +34,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const { api, pagina, ligacao, casca, aviso, avatar } = nucleo;
   const { estado, euId, salaAtual, canalAtual } = pagina;
   const diarios = criarDiarios();
-  const presentes = ligarPresentes(nucleo);
+  const presenca = ligarPresenca(nucleo);
 
   const chat = el('section', { class: 'chat', id: 'chat', role: 'log', 'aria-label': 'Mensagens' });
   /** O segundo clique de um duplo tiraria o voto ou a reação que o primeiro deu. */
@@ -109,7 +109,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   };
 
   const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos, anexo });
-  const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presentes, caixa });
+  const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presenca, caixa });
   const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta, devolverTexto } = aberta;
   const envio = criarEnvio(nucleo, { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha });
 

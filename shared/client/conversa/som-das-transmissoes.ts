@@ -1,4 +1,4 @@
-import type { Transmissao } from '../protocolo/registros.ts';
+import type { Transmissao } from '../../protocolo/registros.ts';
 import { sons } from '../sons.ts';
 
 /** O som de uma tela que entra no ar ou sai dele. Câmeras e a própria tela não fazem som. */

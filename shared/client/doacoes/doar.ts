@@ -1,7 +1,7 @@
+import type { ResumoDoDoador } from '../../protocolo/registros.ts';
 import { centavosDe, MAXIMO, MINIMO, nivelDoador, reais, VALORES } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ResumoDoDoador } from '../protocolo/registros.ts';
 import { seloDoador } from '../selos.ts';
 import { modal } from '../ui/index.ts';
 import type { Caminhos } from './index.ts';

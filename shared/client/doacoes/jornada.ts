@@ -1,6 +1,6 @@
+import type { ResumoDoDoador } from '../../protocolo/registros.ts';
 import { infoNivel, MEDALHAS, NIVEIS_DOADOR, reais } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
-import type { ResumoDoDoador } from '../protocolo/registros.ts';
 import { emblemaDoador, seloDoador } from '../selos.ts';
 
 const valor = (centavos: number) => el('b', {}, reais(centavos));

@@ -1,9 +1,9 @@
+import type { ResumoDoDoador } from '../../protocolo/registros.ts';
+import type { MinhaDoacao } from '../../protocolo/rotas.ts';
 import { dataHora, ESTADOS, reais } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ResumoDoDoador } from '../protocolo/registros.ts';
-import type { MinhaDoacao } from '../protocolo/rotas.ts';
 
 interface Opcoes {
   /** Onde a pessoa está agora; nada quando a lista não veio. */

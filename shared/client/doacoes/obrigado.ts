@@ -1,7 +1,7 @@
+import type { DoacaoConfirmada } from '../../protocolo/registros.ts';
 import { infoNivel, reais } from '../../regras/doadores.ts';
 import { numero } from '../../regras/niveis.ts';
 import { el } from '../dom.ts';
-import type { DoacaoConfirmada } from '../protocolo/registros.ts';
 import type { AcaoDoModal, OpcoesDoModal } from '../ui/index.ts';
 import type { Caminhos } from './index.ts';
 import { jornada } from './jornada.ts';

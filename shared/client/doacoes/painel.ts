@@ -1,8 +1,8 @@
+import type { DoacaoNoPainel, EstadoDaDoacao } from '../../protocolo/rotas.ts';
 import { DOACOES_POR_VEZ, dataHora, reais } from '../../regras/doadores.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { DoacaoNoPainel, EstadoDaDoacao } from '../protocolo/rotas.ts';
 import { confirmar, modal } from '../ui/index.ts';
 import { criarAbas } from './abas.ts';
 

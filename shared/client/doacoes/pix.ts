@@ -1,8 +1,8 @@
+import type { DoacaoPedida, PixDaDoacao } from '../../protocolo/rotas.ts';
 import { reais } from '../../regras/doadores.ts';
 import { copiar } from '../copiar-codigo.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { DoacaoPedida, PixDaDoacao } from '../protocolo/rotas.ts';
 
 const ENTRE_CONSULTAS_MS = 5000;
 /** Um pouco mais do que o Pix vale, para ver o fim dele. */

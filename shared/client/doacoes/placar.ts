@@ -1,6 +1,6 @@
+import type { LinhaDoPlacar, PeriodoDoPlacar } from '../../protocolo/rotas.ts';
 import { MEDALHAS, reais } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
-import type { LinhaDoPlacar, PeriodoDoPlacar } from '../protocolo/rotas.ts';
 import { seloDoador } from '../selos.ts';
 import { criarAbas } from './abas.ts';
 

@@ -1,6 +1,6 @@
-import type { AcoesDoChat } from '../chat/acoes.ts';
+import type { Enquete, Mensagem } from '../../protocolo/registros.ts';
+import type { AcoesDoChat } from '../conversa/mensagens/acoes.ts';
 import { el } from '../dom.ts';
-import type { Enquete, Mensagem } from '../protocolo/registros.ts';
 
 const MINUTO_MS = 60_000;
 

@@ -1,4 +1,4 @@
-import type { Evento } from '../protocolo/registros.ts';
+import type { Evento } from '../../protocolo/registros.ts';
 
 export const CORES = { cor: '#7c5cff', cor2: '#ff4fa3' } as const;
 

@@ -1,7 +1,7 @@
+import type { Evento } from '../../protocolo/registros.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Evento } from '../protocolo/registros.ts';
 import { area, campo, entrada, ladoALado, marca } from '../recompensas/campos.ts';
 import { criarPalco } from '../recompensas/palco.ts';
 import { criarVez, modal } from '../ui/index.ts';

@@ -1,8 +1,8 @@
+import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../../protocolo/registros.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Evento, PremioDoEvento, ProgressoDoEvento } from '../protocolo/registros.ts';
 import { abridor, comFolha } from '../recompensas/tela.ts';
 import { criarFila, esperarSossego } from '../ui/index.ts';
 import { colorir } from './cores.ts';

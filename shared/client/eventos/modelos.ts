@@ -1,5 +1,5 @@
+import type { Evento } from '../../protocolo/registros.ts';
 import { FUNDOS } from '../../regras/fundos.ts';
-import type { Evento } from '../protocolo/registros.ts';
 import { CORES } from './cores.ts';
 
 export type Modelo = Pick<Evento, 'nome' | 'descricao' | 'icone' | 'cor' | 'cor2' | 'enfeite' | 'inicio' | 'fim'>;

@@ -1,9 +1,9 @@
+import type { EventoNoPainel, PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { textoDaFalha } from '../api.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { EventoNoPainel, PedidoDaRota } from '../protocolo/rotas.ts';
 import { provar } from '../recompensas/palco.ts';
 import { confirmar, modal } from '../ui/index.ts';
 import { editarEvento } from './editor.ts';

@@ -1,6 +1,6 @@
+import type { PremioDoEvento } from '../../protocolo/registros.ts';
 import type { Fundo } from '../../regras/fundos.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { PremioDoEvento } from '../protocolo/registros.ts';
 import { estreia, nomeDePresente, usarOuDeixar } from '../recompensas/palco.ts';
 import type { OpcoesDoModal } from '../ui/index.ts';
 

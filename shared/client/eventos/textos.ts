@@ -1,5 +1,5 @@
+import type { ProgressoDoEvento } from '../../protocolo/registros.ts';
 import { numero, XP_POR_MINUTO } from '../../regras/niveis.ts';
-import type { ProgressoDoEvento } from '../protocolo/registros.ts';
 
 const MINUTO_MS = 60_000;
 const QUANDO = new Intl.DateTimeFormat('pt-BR', {

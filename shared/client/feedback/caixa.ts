@@ -1,9 +1,9 @@
 import folha from '../../../public/css/feedback.css?solto';
+import type { Feedback } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { carregarFolha } from '../folha-solta.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Feedback } from '../protocolo/comunidade.ts';
 import { seloParceiro } from '../selos.ts';
 import { confirmar, modal, type OpcoesDeConfirmar } from '../ui/index.ts';
 import { segmentos } from './segmentos.ts';

@@ -1,7 +1,7 @@
+import type { TipoDeFeedback } from '../../protocolo/comunidade.ts';
 import { TEXTO_DO_FEEDBACK } from '../../regras/comunidade.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { TipoDeFeedback } from '../protocolo/comunidade.ts';
 import { modal } from '../ui/index.ts';
 import { segmentos } from './segmentos.ts';
 import { TIPOS } from './tipos.ts';

@@ -1,11 +1,11 @@
+import type { Figurinha } from '../../protocolo/registros.ts';
+import type { FigurinhasDaSala } from '../../protocolo/rotas.ts';
 import { enviarMidia, nomeNoCabecalho } from '../anexos/enviar.ts';
 import { textoDaFalha } from '../api.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Figurinha } from '../protocolo/registros.ts';
-import type { FigurinhasDaSala } from '../protocolo/rotas.ts';
 import { confirmar } from '../ui/index.ts';
 
 const MB = 1024 * 1024;

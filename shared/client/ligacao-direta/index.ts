@@ -1,9 +1,9 @@
+import type { Canal } from '../../protocolo/registros.ts';
+import type { PedidoEnviado } from '../../protocolo/tempo-real.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal } from '../protocolo/registros.ts';
-import type { PedidoEnviado } from '../protocolo/tempo-real.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarPainel } from './painel.ts';
 import { mostrarChamada } from './recebida.ts';

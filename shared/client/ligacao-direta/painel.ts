@@ -1,7 +1,7 @@
+import type { Canal, ParticipanteNaLista } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Canal, ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 
 interface OpcoesDoPainel {

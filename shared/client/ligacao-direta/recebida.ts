@@ -1,7 +1,7 @@
+import type { PessoaPublica } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
-import type { PessoaPublica } from '../protocolo/registros.ts';
 import { sons } from '../sons.ts';
 
 const TOQUE_MS = 2600;

@@ -1,3 +1,5 @@
+import type { Cargo } from '../../protocolo/registros.ts';
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { tem } from '../../regras/permissoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import { el, mantendoFoco } from '../dom.ts';
@@ -5,8 +7,6 @@ import { ICONES, icone } from '../icones.ts';
 import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
-import type { Cargo } from '../protocolo/registros.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { criarListaDeMembros } from './lista.ts';
 import { ligarSetas } from './setas.ts';
 

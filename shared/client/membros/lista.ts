@@ -1,9 +1,9 @@
+import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from '../../protocolo/registros.ts';
 import { arrumar, el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
-import type { Cargo, Membro, MusicaOuvindo, StatusDePresenca } from '../protocolo/registros.ts';
 import { selos } from '../selos.ts';
 
 export interface GrupoDeMembros<Pessoa> {

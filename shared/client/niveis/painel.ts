@@ -1,8 +1,8 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { FUNDOS, type Fundo, fundoLiberado } from '../../regras/fundos.ts';
 import { duracao, nivelDe, numero, tituloDe, XP_POR_MINUTO } from '../../regras/niveis.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { modal } from '../ui/index.ts';
 import { barra } from './barra.ts';
 import { selo } from './selo.ts';

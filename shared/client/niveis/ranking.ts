@@ -1,7 +1,7 @@
+import type { PosicaoNoRanking } from '../../protocolo/rotas.ts';
 import { duracao, nivelDe, numero, tituloDe } from '../../regras/niveis.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { PosicaoNoRanking } from '../protocolo/rotas.ts';
 import { modal } from '../ui/index.ts';
 import { selo } from './selo.ts';
 

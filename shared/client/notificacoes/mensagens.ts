@@ -1,6 +1,6 @@
+import type { ResumoDeNotificacao } from '../../protocolo/registros.ts';
 import { el, naFrente } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
-import type { ResumoDeNotificacao } from '../protocolo/registros.ts';
 import { sons } from '../sons.ts';
 import type { Aviso } from '../ui/index.ts';
 import type { PreferenciasDeAviso } from './preferencias.ts';

@@ -1,5 +1,3 @@
-import { type Permissao, tem } from '../../regras/permissoes.ts';
-import type { CascaDaSala } from '../cache-salas.ts';
 import type {
   ContaPropria,
   ItemDaLoja,
@@ -8,14 +6,16 @@ import type {
   ProgressoDoEvento,
   StatusDePresenca,
   Transmissao,
-} from '../protocolo/registros.ts';
+} from '../../protocolo/registros.ts';
 import type {
   ConversaDireta,
   ListaDeAmigos,
   PessoaComPresenca,
   ResumoDaComunidade,
   SalaNaTrilha,
-} from '../protocolo/rotas.ts';
+} from '../../protocolo/rotas.ts';
+import { type Permissao, tem } from '../../regras/permissoes.ts';
+import type { CascaDaSala } from '../cache-salas.ts';
 
 /** A chamada em que a pessoa está. Ela continua, qualquer que seja a tela. */
 export interface Chamada {

@@ -1,6 +1,6 @@
 import { io } from 'socket.io-client';
-import type { Falha } from '../protocolo/resultado.ts';
-import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Respostas } from '../protocolo/tempo-real.ts';
+import type { Falha } from '../../protocolo/resultado.ts';
+import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Respostas } from '../../protocolo/tempo-real.ts';
 import type { Plataforma } from './plataforma.ts';
 
 /** Depois de uma troca de versão todo mundo volta, mas não no mesmo instante. */

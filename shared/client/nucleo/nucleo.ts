@@ -1,9 +1,9 @@
+import type { Pedir } from '../../protocolo/pedir.ts';
+import type { Falha } from '../../protocolo/resultado.ts';
+import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { criarApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
 import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
-import type { Pedir } from '../protocolo/pedir.ts';
-import type { Falha } from '../protocolo/resultado.ts';
-import type { RespostaDaRota } from '../protocolo/rotas.ts';
 import {
   type Aviso,
   criarMenuContexto,

@@ -1,6 +1,6 @@
+import type { Transmissao } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
 
 const COR_PADRAO = '#7c5cff';
 

@@ -1,8 +1,8 @@
+import type { CapaDeAtividade } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES_PERFIL, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { CapaDeAtividade } from '../protocolo/rotas.ts';
 import { haQuanto, tempoJogado } from './tempos.ts';
 
 interface Atividade {

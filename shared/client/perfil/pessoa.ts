@@ -1,6 +1,6 @@
+import type { Membro, PessoaPublica } from '../../protocolo/registros.ts';
 import type { PessoaComFoto } from '../avatares.ts';
 import type { Estado } from '../nucleo/estado.ts';
-import type { Membro, PessoaPublica } from '../protocolo/registros.ts';
 import type { PessoaComSelos } from '../selos.ts';
 
 /** Quem se mostra num cartão. O que não se sabe dela fica de fora. */

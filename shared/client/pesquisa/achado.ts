@@ -1,7 +1,7 @@
+import type { Mensagem } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
 import { textoDestacado } from './destaque.ts';
 
 const QUANDO = new Intl.DateTimeFormat('pt-BR', {

@@ -1,8 +1,8 @@
+import type { ResultadoDaBusca } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ResultadoDaBusca } from '../protocolo/rotas.ts';
 import { busca, modal } from '../ui/index.ts';
 import { cartaoDoAchado } from './achado.ts';
 

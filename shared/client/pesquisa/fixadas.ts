@@ -1,8 +1,8 @@
+import type { Mensagem } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
 import { modal } from '../ui/index.ts';
 import { cartaoDoAchado } from './achado.ts';
 

@@ -1,6 +1,6 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { fundoPorId } from '../../regras/fundos.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { anunciarGuardados, comFolha } from '../recompensas/tela.ts';
 import { criarFila } from '../ui/index.ts';
 import type { QuemRecebe } from './dar.ts';

@@ -1,7 +1,7 @@
+import type { Previa } from '../../protocolo/registros.ts';
 import { comEsqueleto, verMidia } from '../anexos/mostrar.ts';
 import { el } from '../dom.ts';
 import type { Tentar } from '../nucleo/nucleo.ts';
-import type { Previa } from '../protocolo/registros.ts';
 
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
 

@@ -1,9 +1,9 @@
+import type { Pedir } from '../../protocolo/pedir.ts';
+import type { Previa } from '../../protocolo/registros.ts';
 import { ErroApi } from '../api.ts';
-import { partesComLinks } from '../chat/links.ts';
 import { el } from '../dom.ts';
+import { partesComLinks } from '../links.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Pedir } from '../protocolo/pedir.ts';
-import type { Previa } from '../protocolo/registros.ts';
 import { cartaoPrevia } from './cartao.ts';
 
 const MAX_PREVIAS = 500;

@@ -1,9 +1,9 @@
+import type { ItemDoPainelDaLoja } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import { el } from '../dom.ts';
 import { ajustarArte, aplicarFundo } from '../niveis/borda.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ItemDoPainelDaLoja } from '../protocolo/rotas.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { prepararArte } from './arte.ts';
 import { area, campo, entrada, ladoALado, marca } from './campos.ts';

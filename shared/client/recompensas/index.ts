@@ -1,11 +1,11 @@
+import type { ItemDaLoja } from '../../protocolo/registros.ts';
+import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, registrarItensLoja } from '../../regras/fundos.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import { revestir } from '../niveis/borda.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ItemDaLoja } from '../protocolo/registros.ts';
-import type { RespostaDaRota } from '../protocolo/rotas.ts';
 import { criarFila } from '../ui/index.ts';
 import { abridor, anunciarGuardados, comFolha } from './tela.ts';
 

@@ -1,11 +1,11 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
+import type { MovimentoDePontos } from '../../protocolo/rotas.ts';
 import { type Fundo, fundoPorId, itensAVenda } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { pontosDaDoacao } from '../../regras/pontos.ts';
 import { textoDaFalha } from '../api.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
-import type { MovimentoDePontos } from '../protocolo/rotas.ts';
 import { confirmar, modal } from '../ui/index.ts';
 import { criarPalco } from './palco.ts';
 

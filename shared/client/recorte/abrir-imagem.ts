@@ -1,5 +1,5 @@
+import { falha, type Resultado } from '../../protocolo/resultado.ts';
 import { el } from '../dom.ts';
-import { falha, type Resultado } from '../protocolo/resultado.ts';
 
 /** Um arquivo da pessoa como imagem. O endereço local ocupa memória até alguém o largar. */
 export async function abrirImagem(

@@ -1,8 +1,8 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { iniciaisDe } from '../../regras/texto.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
 
 const RE_CONVITE = /\/convite\/([a-z\d]{4,16})\b/i;
 

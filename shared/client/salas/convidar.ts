@@ -1,9 +1,9 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
+import type { AmigoConvidavel } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
-import type { AmigoConvidavel } from '../protocolo/rotas.ts';
 import { busca, modal } from '../ui/index.ts';
 
 const COPIADO_MS = 1600;

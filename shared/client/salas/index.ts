@@ -1,13 +1,13 @@
+import type { LinhaDaSala } from '../../protocolo/registros.ts';
+import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { direitosNa } from '../ajustes/direitos.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { LinhaDaSala } from '../protocolo/registros.ts';
-import type { MembroDaSala } from '../protocolo/rotas.ts';
 import { confirmar } from '../ui/index.ts';
 import { convidarAmigos } from './convidar.ts';
-import { criarEntradas } from './entradas.ts';
+import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {

@@ -1,7 +1,7 @@
+import type { Som } from '../../protocolo/registros.ts';
+import type { SonsDaSala } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Som } from '../protocolo/registros.ts';
-import type { SonsDaSala } from '../protocolo/rotas.ts';
 import { ACEITA, enviarSom, MB, recusaDe } from './arquivo.ts';
 
 const DURACAO_MAX_S = 10;

@@ -1,7 +1,7 @@
+import type { SonsDaSala } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { SonsDaSala } from '../protocolo/rotas.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { soltarBaloes } from './baloes.ts';
 import type { PainelDeSons } from './painel.ts';

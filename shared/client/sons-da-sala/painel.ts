@@ -1,9 +1,9 @@
+import type { Som } from '../../protocolo/registros.ts';
+import type { SonsDaSala } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { Som } from '../protocolo/registros.ts';
-import type { SonsDaSala } from '../protocolo/rotas.ts';
 import { criarFormulario } from './formulario.ts';
 import type { Reprodutor } from './reprodutor.ts';
 

@@ -1,8 +1,8 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
 import { caixaDeErro } from '../conta/erro.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ContaPropria } from '../protocolo/registros.ts';
 import { seloSteam } from '../selos.ts';
 import { modal } from '../ui/index.ts';
 import { linkDeFora, trazerEstilo } from './pecas.ts';

@@ -1,7 +1,7 @@
+import type { ConquistaSteam, ConquistasSteam, JogoSteam } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { ConquistaSteam, ConquistasSteam, JogoSteam } from '../protocolo/registros.ts';
 import { dia, horas } from './formatos.ts';
 import { arte, juntar } from './pecas.ts';
 

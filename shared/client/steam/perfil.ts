@@ -1,8 +1,8 @@
+import type { InsigniaSteam, PerfilSteam } from '../../protocolo/registros.ts';
 import { numero } from '../../regras/niveis.ts';
 import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { InsigniaSteam, PerfilSteam } from '../protocolo/registros.ts';
 import { modal } from '../ui/index.ts';
 import { dia, horas, pais } from './formatos.ts';
 import { listaDeJogos } from './jogos.ts';

@@ -1,6 +1,6 @@
+import type { Transmissao } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
 import { type Aviso, ligarControlesFlutuantes } from '../ui/index.ts';
 
 interface OpcoesDaJanela {

@@ -1,8 +1,8 @@
+import type { Transmissao } from '../../protocolo/registros.ts';
+import { falha, type Resultado } from '../../protocolo/resultado.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
-import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { Aviso } from '../ui/index.ts';
 import { createViewer, type Viewer } from './espectador.ts';
 import { criarJanela, type Janela } from './janela.ts';

@@ -1,7 +1,7 @@
+import type { Transmissao } from '../../protocolo/registros.ts';
+import { falha, type Resultado } from '../../protocolo/resultado.ts';
 import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
-import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { AjustesDeCodificacao } from './qualidade.ts';
 import { createHostSession } from './transmissor.ts';
 

@@ -1,7 +1,7 @@
+import type { Transmissao } from '../../protocolo/registros.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { EstadoDaPagina } from '../nucleo/estado.ts';
-import type { Transmissao } from '../protocolo/registros.ts';
 import type { SeloDeVoz } from '../voz/linhas.ts';
 
 /** Na linha de cada pessoa, o que ela transmite; um clique assiste. */

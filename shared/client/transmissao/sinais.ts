@@ -1,4 +1,4 @@
-import { ehRegistro } from '../protocolo/campos.ts';
+import { ehRegistro } from '../../protocolo/campos.ts';
 
 type Conteudo =
   | { type: 'offer'; sdp: RTCSessionDescriptionInit }

@@ -1,6 +1,6 @@
+import type { ParticipanteNaVoz, VozDasSalas } from '../../protocolo/rotas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { ParticipanteNaVoz, VozDasSalas } from '../protocolo/rotas.ts';
 import { colocar } from '../ui/index.ts';
 
 const ESPERA_MS = 220;

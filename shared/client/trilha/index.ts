@@ -1,3 +1,4 @@
+import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
 import { pintarIconeSala } from '../avatares.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { arrumar, el } from '../dom.ts';
@@ -5,7 +6,6 @@ import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { mudarDeLugar } from '../nucleo/ordem-das-salas.ts';
-import type { SalaNaTrilha } from '../protocolo/rotas.ts';
 import { criarArrasto } from './arrasto.ts';
 import { criarCartao } from './cartao.ts';
 import { criarNaoLidas } from './nao-lidas.ts';

@@ -1,4 +1,4 @@
-import type { SalaNaTrilha } from '../protocolo/rotas.ts';
+import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
 
 /**
  * As mensagens por ler de cada canal de cada sala. O canal aberto está na tela e não conta, mas o número dele

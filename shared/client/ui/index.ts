@@ -1,3 +1,4 @@
+export { ajustarAltura } from './altura.ts';
 export { busca } from './busca.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { comoBotao, comTeclado } from './como-botao.ts';

@@ -1,10 +1,10 @@
+import type { Anuncios } from '../../protocolo/tempo-real.ts';
 import type { ObterIce } from '../ice.ts';
 import { type AjustesDoMicrofone, mensagemDeErro } from '../microfone/ajustes.ts';
 import { criarMicrofone, type Microfone } from '../microfone/index.ts';
 import { aplicarSaida } from '../microfone/saida.ts';
 import type { Chamada } from '../nucleo/estado.ts';
 import type { Ligacao, RespostaDe } from '../nucleo/ligacao.ts';
-import type { Anuncios } from '../protocolo/tempo-real.ts';
 import type { Aviso } from '../ui/index.ts';
 import { criarFala } from './fala.ts';
 import { criarLatencia } from './latencia.ts';

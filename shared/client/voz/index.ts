@@ -9,7 +9,7 @@ import { sons } from '../sons.ts';
 import { criarAusencia } from './ausencia.ts';
 import { type Controles, ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
-import { criarEntrada } from './entrada.ts';
+import { criarEntradaNaVoz } from './entrada-na-voz.ts';
 import { criarLinhas, type SeloDeVoz } from './linhas.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { ligarVozes } from './vozes.ts';
@@ -77,7 +77,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
     aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
   });
-  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntrada(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntradaNaVoz(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();

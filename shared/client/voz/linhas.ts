@@ -1,9 +1,9 @@
+import type { ParticipanteNaLista } from '../../protocolo/registros.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
-import type { ParticipanteNaLista } from '../protocolo/registros.ts';
 import type { Preferencias } from './preferencias.ts';
 
 /** O que outro recurso mostra na linha de alguém; das transmissões já à vista, nada. */

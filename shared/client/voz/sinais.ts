@@ -1,4 +1,4 @@
-import { ehRegistro } from '../protocolo/campos.ts';
+import { ehRegistro } from '../../protocolo/campos.ts';
 
 /** O que duas pessoas da mesma chamada se dizem para o som passar de uma à outra. */
 export type SinalDeVoz =

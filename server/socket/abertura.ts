@@ -1,0 +1,39 @@
+import type { Socket } from 'socket.io';
+import { mensagemDe } from '../../shared/log.ts';
+import { texto } from '../../shared/protocolo/campos.ts';
+import { podeUsarCookie } from '../origem.ts';
+import { cadastroIncompleto } from '../rotas/quadro.ts';
+import { tokenDoCookie } from '../rotas/sessao.ts';
+import type { OpcoesDoTempoReal } from './opcoes.ts';
+
+type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
+
+/** O aplicativo manda o token na abertura da conexão; o navegador, só o cookie. */
+export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string | null {
+  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie);
+}
+
+/** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
+export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal): void {
+  io.use((conexao, seguir) => {
+    const { auth, headers } = conexao.handshake;
+    try {
+      if (!auth.token && !podeUsarCookie(headers, config)) {
+        // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
+        log('warn', 'tempo real recusado a outra origem', { origem: headers.origin, host: headers.host });
+        return seguir(new Error('Origem não permitida.'));
+      }
+      const conta = contas.usuarioPorToken(tokenDoHandshake(conexao.handshake));
+      if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
+      if (cadastroIncompleto(conta)) {
+        return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
+      }
+      const { id, usuario, cor, avatar } = conta;
+      conexao.data = { conta: { id, usuario, cor, avatar } };
+      return seguir();
+    } catch (falha) {
+      log('error', 'erro não tratado no tempo real', { onde: 'abertura', err: mensagemDe(falha) });
+      return seguir(new Error('Erro interno.'));
+    }
+  });
+}

@@ -1,0 +1,64 @@
+import { el } from '../../dom.ts';
+import { ICONES, icone } from '../../icones.ts';
+import { ajustarAltura, CAMADAS } from '../../ui/index.ts';
+
+/** A caixa em que se escreve, com o botão que envia. */
+export function criarCaixa(aoEnviar: () => void) {
+  const entrada = el('textarea', {
+    id: 'entrada',
+    rows: 1,
+    maxlength: 2000,
+    'aria-label': 'Mensagem',
+    placeholder: 'Manda a real…',
+    oninput: () => ajustarAltura(entrada),
+    onkeydown(evento: KeyboardEvent) {
+      // Um acento escrito em duas teclas também termina com Enter em alguns teclados.
+      if (evento.key !== 'Enter' || evento.shiftKey || evento.isComposing) return;
+      evento.preventDefault();
+      formulario.requestSubmit();
+    },
+  });
+  const enviar = el(
+    'button',
+    {
+      type: 'submit',
+      class: 'btn-icone enviar',
+      title: 'Enviar',
+      'aria-label': 'Enviar',
+      // Num telefone, tirar o foco da caixa a cada envio fecharia o teclado.
+      onmousedown: (evento: MouseEvent) => evento.preventDefault(),
+    },
+    icone(ICONES.enviar),
+  );
+  const linha = el('div', { class: 'compositor-linha' }, entrada, enviar);
+  const aoSubmeter = (evento: SubmitEvent) => {
+    evento.preventDefault();
+    aoEnviar();
+  };
+  const formulario = el('form', { class: 'compositor', id: 'formulario', onsubmit: aoSubmeter }, linha);
+
+  return {
+    formulario,
+    linha,
+    entrada,
+    /** Vêm depois do texto para o teclado, que assim passa dele às mensagens num passo; o estilo diz o lugar de cada um. */
+    acrescentar(...controles: HTMLElement[]): void {
+      enviar.before(...controles);
+    },
+    liberar(pode: boolean, dica: string): void {
+      for (const controle of linha.querySelectorAll<HTMLButtonElement | HTMLTextAreaElement>('button, textarea')) {
+        controle.disabled = !pode;
+      }
+      entrada.placeholder = dica;
+      // Um rascunho cobre o porquê de não se poder enviá-lo.
+      entrada.title = pode ? '' : dica;
+    },
+    /** Num telefone, o foco abriria o teclado por cima da conversa. */
+    focar(): void {
+      if (entrada.disabled || document.querySelector(CAMADAS) || matchMedia('(pointer: coarse)').matches) return;
+      entrada.focus();
+    },
+  };
+}
+
+export type Caixa = ReturnType<typeof criarCaixa>;

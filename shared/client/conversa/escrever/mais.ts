@@ -1,0 +1,58 @@
+import type { AnexoPendente } from '../../anexos/pendente.ts';
+import { el } from '../../dom.ts';
+import type { Nucleo } from '../../nucleo/nucleo.ts';
+
+/** O "+" ao lado da caixa: o que mais cabe numa conversa, além de texto. */
+export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (canalId: string) => unknown) {
+  const { pagina, menu, tentar } = nucleo;
+  const escolher = el('input', {
+    type: 'file',
+    multiple: true,
+    hidden: true,
+    onchange() {
+      const arquivos = [...(escolher.files ?? [])];
+      // O mesmo arquivo pode ser escolhido de novo.
+      escolher.value = '';
+      anexo.receber(arquivos);
+    },
+  });
+  const dica = 'Mais: enviar arquivo, criar tópico, criar enquete';
+  const botao = el(
+    'button',
+    {
+      type: 'button',
+      class: 'btn-icone btn-mais',
+      title: dica,
+      'aria-label': dica,
+      'aria-haspopup': 'menu',
+      onclick: abrir,
+    },
+    '+',
+  );
+
+  const criarEnquete = async () => (await tentar(import('../../enquetes/criar.ts')))?.abrirCriarEnquete(nucleo);
+  const verFigurinhas = async () =>
+    (await tentar(import('../../figurinhas/painel.ts')))?.abrirFigurinhas(nucleo, botao);
+
+  function abrir(): void {
+    const naSala = pagina.modo() === 'sala';
+    const canal = pagina.canalAberto();
+    const podeTerTopico = naSala && canal && canal.topico_de === null && canal.podeEscrever !== false;
+    const criarTopico = async () => {
+      if (canal) (await tentar(import('../../canais/topicos.ts')))?.abrirCriarTopico(nucleo, canal, abrirCanal);
+    };
+    menu.abrir(
+      [
+        [
+          { simbolo: '📎', texto: 'Enviar arquivo', aoClicar: () => escolher.click() },
+          podeTerTopico && { simbolo: '🧵', texto: 'Criar tópico', aoClicar: criarTopico },
+          { simbolo: '📊', texto: 'Criar enquete', aoClicar: criarEnquete },
+          naSala && { simbolo: '🖼️', texto: 'Figurinhas e GIFs', aoClicar: verFigurinhas },
+        ],
+      ],
+      botao,
+      'menu-mais',
+    );
+  }
+  return { botao, escolher };
+}

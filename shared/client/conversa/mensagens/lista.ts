@@ -1,0 +1,400 @@
+import type { Mensagem } from '../../../protocolo/registros.ts';
+import { el, naFrente } from '../../dom.ts';
+import { entrar, semMovimento } from '../../ui/index.ts';
+import { ligarApontada } from './apontada.ts';
+import { desenharEsqueleto } from './esqueleto.ts';
+import { apagaram, chegou, type Mudanca, mudou } from './mudancas.ts';
+import { criarRolagem } from './rolagem.ts';
+import { ligarTeclado } from './teclado.ts';
+
+/** Falas seguidas da mesma pessoa dentro deste tempo ficam juntas. */
+const CINCO_MIN = 300_000;
+/** O que se vê da conversa já lida acima da barra de novas. */
+const ACIMA_DA_BARRA = 48;
+/** Até a primeira não lida, poucas páginas grandes: cada uma é uma espera. */
+const PAGINAS_ATE_A_PRIMEIRA_NOVA = 2;
+const MENSAGENS_NA_BUSCA = 100;
+/** O que já foi lido, acima da primeira não lida ou do fim da conversa, até a pessoa rolar. */
+const LIDAS_ACIMA = 50;
+/** Quem acompanha o fim e junta tantas mensagens na tela fica só com as últimas. */
+const MUITAS = 400;
+const FICAM = 150;
+const DESTAQUE_MS = 1800;
+/** O tempo de um leitor de tela notar o que mudou. */
+const SILENCIO_MS = 500;
+
+export interface OpcoesDaLista {
+  /** O elemento que rola. Tudo dentro dele é da lista. */
+  chat: HTMLElement;
+  criarMensagem: (m: Mensagem, agrupada: boolean) => HTMLElement;
+  /** Mostra uma versão nova da mensagem no elemento que já está na tela. */
+  pintarMensagem: (elemento: HTMLElement, m: Mensagem, agrupada: boolean) => void;
+  /** O que se faz com uma mensagem. Sem isto, elas só se leem. */
+  criarBarra?: (m: Mensagem) => HTMLElement;
+  /** A página anterior à mensagem mais antiga; vazia quando não há mais nada antes. */
+  carregarAntes: (maisAntiga: Mensagem, quantas?: number) => Promise<Mensagem[]>;
+  marcarLida: (ultima: Mensagem) => void;
+  /** O que um canal vazio mostra, com a classe `chat-vazio`. */
+  vazio: () => HTMLElement;
+  /** Deixa um trecho antigo e volta às mensagens recentes do canal. */
+  aoVoltarAoPresente: () => void;
+}
+
+const continua = (m: Mensagem, anterior: Mensagem | undefined): boolean =>
+  anterior !== undefined &&
+  m.resposta_id === null &&
+  m.usuario_id === anterior.usuario_id &&
+  m.criado_em - anterior.criado_em < CINCO_MIN;
+
+/**
+ * A conversa na tela: a ordem, os grupos, o passado que vem aos poucos, a barra de novas mensagens e a marca de
+ * leitura. Uma por página, reaberta a cada canal. Cada abertura é uma geração, e o que uma geração antiga ainda
+ * esperava não vale mais.
+ */
+export function controleChat(opcoes: OpcoesDaLista) {
+  const { chat, criarMensagem, pintarMensagem, criarBarra, carregarAntes, marcarLida, vazio, aoVoltarAoPresente } =
+    opcoes;
+  let lista: Mensagem[] = [];
+  let geracao = 0;
+  let montando = false;
+  let comEsqueleto = false;
+  let noPassado = false;
+  let carregando = false;
+  let acabou = false;
+  let novasFora = 0;
+  let lidaEnviada = 0;
+  let relogioDoSilencio = 0;
+
+  const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
+  const pe = el('div', { class: 'chat-pe' }, botaoDescer);
+  const rolagem = criarRolagem(chat, { montando: () => montando, aoMudar: refrescar, aoChegarAoTopo: carregarMais });
+
+  const apontada = ligarApontada(chat, ({ dataset }) => {
+    const m = lista.find(({ id }) => String(id) === dataset.msgId);
+    return (m && criarBarra?.(m)) ?? null;
+  });
+  ligarTeclado(chat);
+
+  const elementoDe = (id: number | undefined) =>
+    id === undefined ? null : chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
+  const ehMensagem = (elemento: Element | null | undefined) =>
+    elemento instanceof HTMLElement && 'msgId' in elemento.dataset;
+
+  function desenhar(m: Mensagem, anterior?: Mensagem, classe?: string): HTMLElement {
+    const elemento = criarMensagem(m, continua(m, anterior));
+    elemento.dataset.msgId = String(m.id);
+    elemento.tabIndex = -1;
+    if (classe) elemento.classList.add(classe);
+    return elemento;
+  }
+
+  /** Quem ouve a tela ouve cada mensagem que chega, e não a conversa inteira sempre que ela é desenhada. */
+  function calar(): void {
+    chat.ariaLive = 'off';
+    clearTimeout(relogioDoSilencio);
+    relogioDoSilencio = window.setTimeout(() => {
+      chat.ariaLive = 'polite';
+    }, SILENCIO_MS);
+  }
+
+  function textoDoBotao(): string {
+    if (noPassado) {
+      const contagem = novasFora > 0 ? ` (${novasFora} nova${novasFora > 1 ? 's' : ''})` : '';
+      return `↓ Ir para as mensagens mais recentes${contagem}`;
+    }
+    if (novasFora === 0) return '↓ Descer até a última mensagem';
+    return novasFora === 1 ? '↓ 1 nova mensagem' : `↓ ${novasFora} novas mensagens`;
+  }
+
+  function refrescar(): void {
+    if (rolagem.noFim()) {
+      novasFora = 0;
+      lerAteOFim();
+    }
+    botaoDescer.hidden = rolagem.noFim() && !noPassado;
+    botaoDescer.classList.toggle('com-novas', novasFora > 0);
+    const texto = textoDoBotao();
+    if (botaoDescer.textContent !== texto) botaoDescer.textContent = texto;
+  }
+
+  /** Uma janela escondida ou sem foco não está sendo lida. */
+  function lerAteOFim(): void {
+    const ultima = lista.at(-1);
+    if (!ultima || ultima.id <= lidaEnviada || !naFrente()) return;
+    lidaEnviada = ultima.id;
+    marcarLida(ultima);
+  }
+
+  function aoPedirParaDescer(): void {
+    if (noPassado) aoVoltarAoPresente();
+    else rolagem.descer();
+  }
+
+  /** Uma cópia mais nova da mesma conversa não é outra conversa. */
+  function ehOutraConversa(pagina: readonly Mensagem[]): boolean {
+    if (comEsqueleto || lista.length === 0 || pagina.length === 0) return true;
+    const conhecidas = new Set(lista.map(({ id }) => id));
+    return !pagina.some(({ id }) => conhecidas.has(id));
+  }
+
+  /** Começa outra geração com uma página, ainda sem desenhá-la. */
+  function recomecar(pagina: readonly Mensagem[]): number {
+    lista = [...pagina];
+    montando = false;
+    comEsqueleto = false;
+    noPassado = false;
+    carregando = false;
+    acabou = false;
+    novasFora = 0;
+    return ++geracao;
+  }
+
+  function desenharTudo(ultimaLida: number | null): void {
+    calar();
+    const partes: HTMLElement[] = lista.length === 0 ? [vazio()] : [];
+    let barra: HTMLElement | null = null;
+    let anterior: Mensagem | undefined;
+    for (const m of lista) {
+      if (!barra && ultimaLida !== null && m.id > ultimaLida) {
+        barra = el('div', { class: 'chat-novas' }, el('span', {}, 'Novas mensagens'));
+        partes.push(barra);
+        anterior = undefined;
+      }
+      partes.push(desenhar(m, anterior));
+      anterior = m;
+    }
+    chat.replaceChildren(...partes, pe);
+    const topoDaBarra = barra
+      ? barra.getBoundingClientRect().top - chat.getBoundingClientRect().top + chat.scrollTop
+      : Number.POSITIVE_INFINITY;
+    // Sem nada novo, ou com tudo o que é novo cabendo na tela, a pessoa já está no fim.
+    if (topoDaBarra >= chat.scrollHeight - chat.clientHeight) rolagem.descer();
+    else rolagem.irPara(Math.max(topoDaBarra - ACIMA_DA_BARRA, 0));
+  }
+
+  /** As mais antigas voltam quando a pessoa rolar até elas. */
+  function esquecerAntes(quantas: number): void {
+    lista = lista.slice(quantas);
+    acabou = false;
+  }
+
+  function largarOQueFicouLonge(): void {
+    // Uma página a caminho é a de antes da primeira: sem ela, ficaria um buraco.
+    if (lista.length < MUITAS || !rolagem.noFim() || carregando) return;
+    esquecerAntes(lista.length - FICAM);
+    rolagem.mudar(() => {
+      const primeira = elementoDe(lista[0]?.id);
+      while (primeira?.previousElementSibling instanceof HTMLElement) apontada.tirar(primeira.previousElementSibling);
+      redesenhar(0);
+    });
+  }
+
+  /** Abre um canal na primeira mensagem não lida; `ultimaLida` nula é de um canal que a pessoa nunca abriu. */
+  async function abrir(mensagens: readonly Mensagem[], ultimaLida: number | null = null): Promise<void> {
+    const outra = ehOutraConversa(mensagens);
+    const vez = recomecar(mensagens);
+    montando = true;
+    lidaEnviada = ultimaLida ?? 0;
+    botaoDescer.hidden = true;
+
+    for (let busca = 0; ultimaLida !== null && busca < PAGINAS_ATE_A_PRIMEIRA_NOVA; busca++) {
+      const primeira = lista[0];
+      if (!primeira || primeira.id <= ultimaLida) break;
+      // A mesma conversa, mais nova, só troca quando estiver pronta.
+      if (outra && busca === 0) chat.replaceChildren(desenharEsqueleto(), pe);
+      const pagina = await carregarAntes(primeira, MENSAGENS_NA_BUSCA).catch(() => null);
+      if (vez !== geracao) return;
+      if (!pagina) break;
+      acabou = pagina.length === 0;
+      if (acabou) break;
+      lista = [...pagina, ...lista];
+    }
+    montando = false;
+    const lidas = lista.findIndex(({ id }) => id > (ultimaLida ?? 0));
+    if (lidas > LIDAS_ACIMA) esquecerAntes(lidas - LIDAS_ACIMA);
+    desenharTudo(ultimaLida);
+    if (outra) entrar(chat);
+  }
+
+  /** Abre o canal num trecho antigo, com uma mensagem destacada. */
+  function abrirEm(mensagens: readonly Mensagem[], alvoId: number): void {
+    const outra = ehOutraConversa(mensagens);
+    recomecar(mensagens);
+    noPassado = true;
+    if (outra) entrar(chat);
+    desenharTudo(null);
+    rolagem.irPara(chat.scrollTop);
+    // De um trecho que acabou de chegar não há de onde vir rolando.
+    destacar(alvoId, 'instant');
+  }
+
+  function esqueleto(): void {
+    if (!comEsqueleto) entrar(chat);
+    recomecar([]);
+    comEsqueleto = true;
+    botaoDescer.hidden = true;
+    chat.replaceChildren(desenharEsqueleto(), pe);
+  }
+
+  /** Põe o passado acima do que está na tela, sem que nada na tela saia do lugar. */
+  async function carregarMais(): Promise<void> {
+    const primeira = lista[0];
+    if (!primeira || carregando || acabou || montando) return;
+    const vez = geracao;
+    carregando = true;
+    const pagina = await carregarAntes(primeira).catch(() => null);
+    if (vez !== geracao) return;
+    carregando = false;
+    if (!pagina) return;
+    acabou = pagina.length === 0;
+    if (acabou) return;
+
+    // A mais antiga pode mudar de tamanho, se passar a continuar a fala de outra.
+    rolagem.mudarEmVolta((lista[1] ?? lista[0])?.id, () => {
+      const topo = lista[0];
+      const elementoDoTopo = elementoDe(topo?.id);
+      if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) pintar(elementoDoTopo, topo, pagina.at(-1));
+      chat.querySelector('.chat-vazio')?.remove();
+      calar();
+      chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
+    });
+    lista = [...pagina, ...lista];
+  }
+
+  const pintar = (elemento: HTMLElement, m: Mensagem, anterior?: Mensagem) =>
+    apontada.mudar(elemento, () => pintarMensagem(elemento, m, continua(m, anterior)));
+
+  /** Redesenha a mensagem de uma posição, agrupada com o que está logo acima dela na tela. */
+  function redesenhar(posicao: number): void {
+    const m = lista[posicao];
+    const elemento = elementoDe(m?.id);
+    if (!m || !elemento) return;
+    calar();
+    pintar(elemento, m, ehMensagem(elemento.previousElementSibling) ? lista[posicao - 1] : undefined);
+  }
+
+  const mudadas = new Set<number>();
+
+  /**
+   * Cem votos num instante são um desenho só. A mensagem em que se aperta algo espera: um botão trocado entre apertar
+   * e soltar não recebe o clique.
+   */
+  function redesenharMudadas(): void {
+    const livres = [...mudadas].filter((id) => !elementoDe(id)?.matches(':active'));
+    for (const id of livres) mudadas.delete(id);
+    if (livres.length > 0) {
+      rolagem.mudar(() => {
+        for (const id of livres) redesenhar(lista.findIndex((m) => m.id === id));
+      });
+    }
+    if (mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
+  }
+
+  function aplicar(mudanca: Mudanca): void {
+    const antes = lista;
+    lista = mudanca(antes);
+    const esperando = mudadas.size > 0;
+    for (const [posicao, { id }] of lista.entries()) if (lista[posicao] !== antes[posicao]) mudadas.add(id);
+    if (!esperando && mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
+  }
+
+  function adicionar(m: Mensagem, { minha = false } = {}): void {
+    if (lista.some(({ id }) => id === m.id)) return;
+    if (noPassado && minha) {
+      // Quem escreve quer ver o que escreveu.
+      aoVoltarAoPresente();
+      return;
+    }
+    if (noPassado) {
+      novasFora++;
+      refrescar();
+      return;
+    }
+    if (!montando) largarOQueFicouLonge();
+    lista = chegou(m)(lista);
+    if (montando) return;
+    // Antes da primeira só havia o vazio ou o esqueleto.
+    if (lista.length === 1) chat.replaceChildren(pe);
+    comEsqueleto = false;
+    const posicao = lista.indexOf(m);
+    const seguinte = elementoDe(lista[posicao + 1]?.id);
+    (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
+    if (seguinte) redesenhar(posicao + 1);
+    if (minha || rolagem.noFim()) rolagem.acompanhar();
+    else {
+      novasFora++;
+      refrescar();
+    }
+  }
+
+  function remover(id: number): void {
+    const posicao = lista.findIndex((m) => m.id === id);
+    if (posicao < 0) return;
+    const respostas = lista.filter((m) => m.resposta_id === id).map((m) => m.id);
+    lista = apagaram(id)(lista);
+    rolagem.mudar(() => {
+      const elemento = elementoDe(id);
+      const [acima, abaixo] = [elemento?.previousElementSibling, elemento?.nextElementSibling];
+      if (elemento) apontada.tirar(elemento);
+      if (acima?.matches('.chat-novas') && !ehMensagem(abaixo)) acima.remove();
+      redesenhar(posicao);
+      for (const resposta of respostas) redesenhar(lista.findIndex((m) => m.id === resposta));
+      if (lista.length === 0 && !montando) pe.before(vazio());
+    });
+  }
+
+  function destacar(id: number, behavior: ScrollBehavior = semMovimento() ? 'instant' : 'smooth'): boolean {
+    const elemento = elementoDe(id);
+    if (!elemento) return false;
+    elemento.scrollIntoView({ block: 'center', behavior });
+    elemento.classList.remove('destaque');
+    // Ler uma medida aplica a troca de classe, e um segundo clique pisca de novo.
+    void elemento.offsetWidth;
+    elemento.classList.add('destaque');
+    setTimeout(() => elemento.classList.remove('destaque'), DESTAQUE_MS);
+    return true;
+  }
+
+  // Um clique num botão da conversa não tira o foco de quem está escrevendo.
+  chat.addEventListener('mousedown', (evento) => {
+    if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
+  });
+  const aoVoltarParaAJanela = () => {
+    if (rolagem.noFim() && !montando) lerAteOFim();
+  };
+  window.addEventListener('focus', aoVoltarParaAJanela);
+  document.addEventListener('visibilitychange', aoVoltarParaAJanela);
+
+  return {
+    abrir,
+    abrirEm,
+    esqueleto,
+    adicionar,
+    aplicar,
+    atualizar: (m: Mensagem) => aplicar(mudou(m)),
+    remover,
+    destacar: (id: number) => destacar(id),
+    /** Tira a barra de novas e vai ao fim; falso quando não havia nada a fazer. */
+    esc(): boolean {
+      const barra = chat.querySelector('.chat-novas');
+      if (!barra && rolagem.noFim() && !noPassado) return false;
+      barra?.remove();
+      aoPedirParaDescer();
+      return true;
+    },
+    noPassado: () => noPassado,
+    refazerBarra: apontada.refazer,
+    crescer: rolagem.crescer,
+    /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */
+    conferirLeitura(ultimaLida: number | null): void {
+      lidaEnviada = ultimaLida ?? 0;
+      refrescar();
+    },
+    mensagem: (id: number) => lista.find((m) => m.id === id) ?? null,
+    /** As últimas mensagens na tela; nada num trecho antigo ou enquanto a conversa abre. */
+    ultimas: (quantas: number) => (noPassado || montando || comEsqueleto ? null : lista.slice(-quantas)),
+    ultimaDe: (usuarioId: string) => lista.findLast((m) => m.usuario_id === usuarioId) ?? null,
+  };
+}
+
+export type ControleDoChat = ReturnType<typeof controleChat>;

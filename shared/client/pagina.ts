@@ -1,0 +1,143 @@
+import { ligarAmigos } from './amigos/index.ts';
+import { ligarAparencia } from './aparencia/index.ts';
+import { textoDaFalha } from './api.ts';
+import { ligarCanais } from './canais/index.ts';
+import { ligarColunas } from './colunas.ts';
+import { ligarComunidade } from './comunidade/index.ts';
+import { ligarConta } from './conta/index.ts';
+import { ligarConversa } from './conversa/index.ts';
+import { ligarDicas } from './dicas.ts';
+import { ligarDoacoes } from './doacoes/index.ts';
+import { ligarEventos } from './eventos/index.ts';
+import { ligarFeedback } from './feedback/index.ts';
+import { ligarLigacaoDireta } from './ligacao-direta/index.ts';
+import { ligarMembros } from './membros/index.ts';
+import { ligarNiveis } from './niveis/index.ts';
+import { ligarNotificacoes } from './notificacoes/index.ts';
+import { ligarNovidades } from './novidades/index.ts';
+import { trazerDeAntemao } from './nucleo/de-antemao.ts';
+import { insistir } from './nucleo/insistir.ts';
+import { criarNucleo } from './nucleo/nucleo.ts';
+import type { Plataforma } from './nucleo/plataforma.ts';
+import { ligarSituacao } from './nucleo/situacao.ts';
+import { ligarPalco } from './palco/index.ts';
+import { type AbrirPerfil, ligarPerfil } from './perfil/index.ts';
+import { ligarPesquisa } from './pesquisa/index.ts';
+import { ligarPresentes } from './presentes/index.ts';
+import { ligarRecompensas } from './recompensas/index.ts';
+import { aoSairNoutraAba } from './saida.ts';
+import { ligarSalas } from './salas/index.ts';
+import { ligarSons } from './sons-da-sala/index.ts';
+import { ligarTransmissao } from './transmissao/index.ts';
+import { ligarTrilha } from './trilha/index.ts';
+import { segurarCliqueDuplo, vigiarEscrita } from './ui/index.ts';
+import { ligarVoz } from './voz/index.ts';
+
+export type { Plataforma } from './nucleo/plataforma.ts';
+
+/**
+ * A página do aplicativo: cada recurso é uma linha, na ordem em que aparece nos lugares da casca. Um recurso só
+ * recebe o que já existe acima dele.
+ */
+export function ligarPagina(plataforma: Plataforma): void {
+  const nucleo = criarNucleo(plataforma);
+  const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
+
+  /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
+  function pedirTudo() {
+    const alvo = plataforma.lugarInicial();
+    const pedidos = {
+      conta: api.eu(),
+      loja: api.pedir('GET', '/loja/itens'),
+      salas: carregarSalas(),
+      detalhe: alvo ? api.abrirSala(alvo) : undefined,
+    };
+    // Sem conta, os outros também são recusados, e é dela que se fala.
+    for (const pedido of Object.values(pedidos)) pedido?.catch(() => {});
+    return { alvo, ...pedidos };
+  }
+  let primeiros: ReturnType<typeof pedirTudo> | null = pedirTudo();
+
+  /** Quem mostra uma pessoa abre o cartão dela, e o cartão conhece os amigos e a voz, que também mostram pessoas. */
+  const abrirPerfil: AbrirPerfil = (...quem) => abrirCartao(...quem);
+  /** Quem está na lista de amigos é chamado de lá, e a chamada abre a conversa com a pessoa. */
+  const abrirDmCom = (usuarioId: string) => amigos.abrirDmCom(usuarioId);
+
+  /** A loja leva a doar, e a doação leva à loja. */
+  const doar = () => doacoes.abrir();
+
+  ligarAparencia(nucleo);
+  ligarSituacao(nucleo);
+  ligarColunas(nucleo);
+  const conversa = ligarConversa(nucleo, { abrirPerfil });
+  const voz = ligarVoz(nucleo, { abrirPerfil });
+  const { chamar } = ligarLigacaoDireta(nucleo, { conversa, voz, abrirDmCom });
+  ligarSons(nucleo, { voz });
+  const transmissao = ligarTransmissao(nucleo, { voz, abrirSala: conversa.abrirSala });
+  ligarPalco(nucleo, { voz, transmissao });
+  const trilha = ligarTrilha(nucleo, conversa);
+  ligarPesquisa(nucleo, conversa);
+  ligarSalas(nucleo, conversa);
+  ligarCanais(nucleo, { conversa, trilha, voz });
+  const niveis = ligarNiveis(nucleo);
+  ligarMembros(nucleo, { abrirPerfil, niveis });
+  const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
+  const presentes = ligarPresentes(nucleo);
+  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar, darPresente: presentes.dar });
+  const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
+  const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
+  const eventos = ligarEventos(nucleo);
+  const novidades = ligarNovidades(nucleo);
+  const recompensas = ligarRecompensas(nucleo, { doar, notificacoes });
+  ligarFeedback(nucleo);
+  const doacoes = ligarDoacoes(nucleo, { abrirFundos: niveis.abrirNivel, abrirLoja: recompensas.abrir });
+  ligarConta(nucleo, { notificacoes, niveis, transmissao, doar });
+  nucleo.casca.lateral.querySelector('.eu-texto')?.after(voz.botaoDosAjustes);
+  ligarDicas();
+  segurarCliqueDuplo();
+  vigiarEscrita();
+
+  // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
+  aoSairNoutraAba(() => api.eu().catch(() => {}));
+  ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
+
+  async function iniciar(): Promise<void> {
+    const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();
+    primeiros = null;
+    const eu = await conta;
+    // Sem sessão, a página já está a caminho do login.
+    if (!eu) return;
+    pagina.mudar({ eu });
+    if (eu.cadastroIncompleto) {
+      const { exigirCadastro } = await import('./conta/exigir-cadastro.ts');
+      exigirCadastro(nucleo, { notificacoes }, eu);
+      return;
+    }
+    // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
+    const vestidos = recompensas.carregar(loja);
+    await salas;
+    if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
+    else conversa.mostrarInicio();
+    const post = plataforma.pedidoInicial('post') ?? '';
+    if (plataforma.pedidoInicial('doar')) await doacoes.abrir();
+    else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
+    else await novidades.abrirSeNova();
+    notificacoes.iniciar();
+    trazerDeAntemao();
+
+    // Um por cima do outro, nesta ordem.
+    await vestidos;
+    const naLoja = plataforma.pedidoInicial('loja');
+    if (naLoja) await recompensas.abrir();
+    await doacoes.agradecer();
+    await presentes.mostrar();
+    if (!naLoja) await recompensas.mostrarNovidades();
+    await eventos.iniciar();
+  }
+  insistir(() =>
+    iniciar().catch((erro) => {
+      aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true);
+      throw erro;
+    }),
+  ).catch(() => {});
+}
