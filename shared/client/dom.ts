@@ -1,5 +1,5 @@
-type Conteudo = Node | string | null | undefined | false;
-type Atributo = string | number | boolean | null | undefined | ((evento: never) => void);
+export type Conteudo = Node | string | null | undefined | false;
+export type Atributos = Record<string, string | number | boolean | null | undefined | ((evento: never) => void)>;
 
 /**
  * Cria um elemento. `class`, `data-*` e `aria-*` vão como atributos; `onclick` e parecidos como ouvintes;
@@ -7,7 +7,7 @@ type Atributo = string | number | boolean | null | undefined | ((evento: never) 
  */
 export function el<Nome extends keyof HTMLElementTagNameMap>(
   nome: Nome,
-  atributos: Record<string, Atributo> = {},
+  atributos: Atributos = {},
   ...conteudo: Conteudo[]
 ): HTMLElementTagNameMap[Nome] {
   const elemento = document.createElement(nome);
