@@ -1,5 +1,6 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
@@ -60,9 +61,7 @@ function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar):
   else srcAutenticado(foto, url, token ?? undefined);
   const abrir = () =>
     tentar(verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined));
-  const botao = el('button', { type: 'button', class: 'anexo-abrir', 'aria-label': `Abrir ${nome}`, onclick: abrir });
-  botao.append(comEsqueleto(foto));
-  return botao;
+  return botao(comEsqueleto(foto), abrir, { class: 'anexo-abrir', 'aria-label': `Abrir ${nome}` });
 }
 
 function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {
