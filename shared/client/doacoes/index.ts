@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -24,19 +25,12 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
   );
 
   casca.acoesDoTopo.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'topo-acao',
-        id: 'btn-doar',
-        title: 'Apoie o Quorbel — doação por Pix',
-        'aria-label': 'Apoie o Quorbel',
-        onclick: abrir,
-      },
-      icone(CORACAO),
-      el('span', { class: 'rotulo' }, 'Apoie o Quorbel'),
-    ),
+    botao([icone(CORACAO), el('span', { class: 'rotulo' }, 'Apoie o Quorbel')], abrir, {
+      class: 'topo-acao',
+      id: 'btn-doar',
+      title: 'Apoie o Quorbel — doação por Pix',
+      'aria-label': 'Apoie o Quorbel',
+    }),
   );
 
   let totalAgradecido = 0;

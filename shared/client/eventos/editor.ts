@@ -1,5 +1,6 @@
 import type { Evento } from '../../protocolo/registros.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { area, campo, entrada, ladoALado, marca } from '../recompensas/campos.ts';
@@ -48,11 +49,11 @@ export function editarEvento(
     palco = novo;
   }
 
-  const botao = el('span', { class: 'topo-acao btn-evento rolando' });
+  const amostra = el('span', { class: 'topo-acao btn-evento rolando' });
   function pintarBotao(): void {
     const rotulo = el('span', { class: 'rotulo' }, nome.value.trim() || 'Evento');
-    botao.replaceChildren(icone.value.trim() || ICONE, rotulo);
-    colorir(botao, { cor: cor.value, cor2: cor2.value });
+    amostra.replaceChildren(icone.value.trim() || ICONE, rotulo);
+    colorir(amostra, { cor: cor.value, cor2: cor2.value });
   }
 
   function preencher(modelo: Modelo): void {
@@ -73,13 +74,7 @@ export function editarEvento(
     el(
       'div',
       { class: 'painel-botoes' },
-      ...MODELOS.map(({ rotulo, criar }) =>
-        el(
-          'button',
-          { type: 'button', class: 'btn btn-fantasma', onclick: () => preencher(criar(Date.now())) },
-          rotulo,
-        ),
-      ),
+      ...MODELOS.map(({ rotulo, criar }) => botao(rotulo, () => preencher(criar(Date.now())))),
     ),
   );
 
@@ -132,7 +127,7 @@ export function editarEvento(
           'div',
           { class: 'campo' },
           el('span', {}, 'Como o botão vai aparecer'),
-          el('div', { class: 'evento-botao' }, botao),
+          el('div', { class: 'evento-botao' }, amostra),
         ),
         ligado.linha,
       ),

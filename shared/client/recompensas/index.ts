@@ -1,6 +1,7 @@
 import type { ItemDaLoja } from '../../protocolo/registros.ts';
 import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, registrarItensLoja } from '../../regras/fundos.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import { revestir } from '../niveis/borda.ts';
@@ -60,19 +61,12 @@ export function ligarRecompensas(
   });
 
   casca.acoesDoTopo.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'topo-acao',
-        id: 'btn-loja',
-        title: 'Recompensas',
-        'aria-label': 'Recompensas',
-        onclick: abrir,
-      },
-      icone(BARRACA),
-      el('span', { class: 'rotulo' }, 'Recompensas'),
-    ),
+    botao([icone(BARRACA), el('span', { class: 'rotulo' }, 'Recompensas')], abrir, {
+      class: 'topo-acao',
+      id: 'btn-loja',
+      title: 'Recompensas',
+      'aria-label': 'Recompensas',
+    }),
   );
 
   let caiu = false;

@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import { type AcaoDoModal, type Aviso, modal } from '../ui/index.ts';
@@ -55,11 +56,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
       if (escolhido) abrindo = abrir(escolhido);
     },
   });
-  const escolher = el(
-    'button',
-    { type: 'button', class: 'btn btn-fantasma', onclick: () => arquivo.click() },
-    'Escolher imagem',
-  );
+  const escolher = botao('Escolher imagem', () => arquivo.click());
   const conteudo = el(
     'div',
     { class: deCapa ? 'img-modal img-modal-capa' : 'img-modal' },
