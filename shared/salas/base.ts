@@ -22,7 +22,7 @@ export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {
   readonly db: Banco;
-  protected readonly now: () => number;
+  readonly now: () => number;
   /** Nascem com as salas, porque os três se perguntam coisas: uma sala sem eles deixaria ler o que eles fecham. */
   readonly cargos: Cargos;
   readonly canais: Canais;

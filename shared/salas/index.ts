@@ -1,3 +1,4 @@
+import { Convites } from './convites.ts';
 import { SalasComHistorico } from './historico.ts';
 
 export { LIMITES, PAPEIS } from './base.ts';
@@ -6,7 +7,9 @@ export { type PedidoDeEnquete, PRAZOS_ENQUETE, validarEnquete } from './enquetes
 export { emojiValido, limpar } from './texto.ts';
 
 /**
- * O serviço de salas. Cada camada traz uma ideia sobre a anterior: quem participa, a sala, os membros, os
- * convites, as mensagens, o que se faz com elas, e o passado.
+ * O serviço de salas. Cada camada traz uma ideia sobre a anterior: quem participa, a sala, os membros, as
+ * mensagens, o que se faz com elas, e o passado. Os convites são uma parte dele.
  */
-export class Salas extends SalasComHistorico {}
+export class Salas extends SalasComHistorico {
+  readonly convites = new Convites(this);
+}

@@ -12,9 +12,8 @@ import {
 } from '../protocolo/registros.ts';
 import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
-import { SalasComConvites } from './convites.ts';
 import { lerOpcoes } from './enquetes.ts';
-import { corDoCargo } from './membros.ts';
+import { corDoCargo, SalasComMembros } from './membros.ts';
 
 type CampoCalculado =
   | 'encaminhada'
@@ -82,7 +81,7 @@ function figurinhaDe({ figurinha_id: id, figurinha_nome: nome, figurinha_tipo: t
 }
 
 /** O único registro em que uma mensagem sai do servidor, para que todas, em todo lugar, tenham os mesmos campos. */
-export class SalasComProjecao extends SalasComConvites {
+export class SalasComProjecao extends SalasComMembros {
   buscarMensagem(id: number): Mensagem | null {
     return this.projetar('WHERE m.id = ?', id)[0] ?? null;
   }

@@ -118,7 +118,7 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   for (const admin of ['admin', 'outra admin']) cenario.entrar('s', admin, 'admin');
   cenario.sala('dm', 'dm');
   salas.enviarMensagem('s', 'ana', 'fica');
-  for (const quem of ['ana', 'bia']) salas.criarConvite('s', quem);
+  for (const quem of ['ana', 'bia']) salas.convites.criarConvite('s', quem);
   const remover = (quem: string, alvo: string, sala = 's') => dizer(salas.remover(sala, quem, alvo), 'saiuSozinho');
   expect([
     remover('dona', 'dona', 'nenhuma'),
@@ -156,7 +156,7 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
 test('só o dono exclui a sala, e tudo o que era dela vai junto', async () => {
   const { db } = cenario;
   cenario.sala('dm', 'dm');
-  salas.criarConvite('s', 'ana');
+  salas.convites.criarConvite('s', 'ana');
   const enviada = salas.enviarMensagem('s', 'ana', 'capivara', null, null, null, {
     enquete: { pergunta: 'capivara?', opcoes: ['sim', 'claro'] },
   });
@@ -217,12 +217,13 @@ test('silenciar vale para quem participa, quantas vezes for', () => {
 });
 
 test('um convite leva à sala até o prazo, até o último uso e enquanto houver lugar', () => {
-  const criar = (opcoes = {}, sala = 's', quem = 'ana') => dizer(salas.criarConvite(sala, quem, opcoes), 'convite');
+  const criar = (opcoes = {}, sala = 's', quem = 'ana') =>
+    dizer(salas.convites.criarConvite(sala, quem, opcoes), 'convite');
   const codigoDe = (opcoes = {}) => {
     const convite = criar(opcoes);
     return typeof convite === 'string' ? convite : convite.codigo;
   };
-  const aceitar = (codigo: unknown, quem: string) => dizer(salas.aceitarConvite(codigo, quem), 'jaEra');
+  const aceitar = (codigo: unknown, quem: string) => dizer(salas.convites.aceitarConvite(codigo, quem), 'jaEra');
   const conta = (id: string) => {
     cenario.entrar('s', id);
     salas.remover('s', id, id);
@@ -246,23 +247,27 @@ test('um convite leva à sala até o prazo, até o último uso e enquanto houver
     aceitar('nenhum', 'duda'),
     aceitar({ toString: 1 }, 'duda'),
   ]).toEqual([false, 'Convite já foi usado.', true, 'Convite já foi usado.', 'Convite inválido.', 'Convite inválido.']);
-  expect(salas.buscarConvite(unico)).toMatchObject({ usos: 1, sala_membros: 4 });
+  expect(salas.convites.buscarConvite(unico)).toMatchObject({ usos: 1, sala_membros: 4 });
 
   agora += 7 * DIA_MS - 1;
   expect(aceitar(semana, 'duda')).toBe(false);
   agora += 1;
-  expect([aceitar(semana, 'edu'), salas.conferirConvite(eterno).ok]).toEqual(['Convite expirado.', true]);
+  expect([aceitar(semana, 'edu'), salas.convites.conferirConvite(eterno).ok]).toEqual(['Convite expirado.', true]);
 
   for (let n = salas.idsDosMembros('s').length; n < 500; n++) cenario.entrar('s', `p${n}`);
   expect([aceitar(eterno, 'edu'), aceitar(eterno, 'ana')]).toEqual(['Essa sala está cheia.', true]);
 
-  const revogar = (codigo: unknown, quem: string) => aceita(salas.revogarConvite(codigo, quem));
+  const revogar = (codigo: unknown, quem: string) => aceita(salas.convites.revogarConvite(codigo, quem));
   expect([revogar(eterno, 'bia'), revogar(eterno, 'dona'), revogar(eterno, 'dona'), revogar(zero, 'ana')]).toEqual([
     'Você não pode revogar esse convite.',
     true,
     'Convite não encontrado.',
     true,
   ]);
-  expect(salas.listarConvites('s', 'bia').map(({ codigo }) => codigo)).toEqual([semana, unico, expect.anything()]);
-  expect(salas.listarConvites('s', 'edu')).toEqual([]);
+  expect(salas.convites.listarConvites('s', 'bia').map(({ codigo }) => codigo)).toEqual([
+    semana,
+    unico,
+    expect.anything(),
+  ]);
+  expect(salas.convites.listarConvites('s', 'edu')).toEqual([]);
 });
