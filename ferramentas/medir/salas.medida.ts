@@ -95,7 +95,7 @@ function montarSala(arquivo: string, mensagens: number) {
 
   return {
     historico: () => salas.historico('cheia', 'p1', { canalId: 'c0' }),
-    membros: () => salas.listarMembros('cheia'),
+    membros: () => salas.membros.listarMembros('cheia'),
     porLer: () =>
       salas.listarDoUsuario('p1').map(({ id }) => {
         const abertos = salas.canais.listarPara(id, 'p1').filter(({ bloqueado }) => !bloqueado);

@@ -23,7 +23,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
   /** Cada membro com a altura dele, para a tela saber em quem a pessoa pode mexer. */
   const membrosDaSala = lembrar(salas.db, (salaId): MembroDaSala[] => {
     const niveis = cargos.niveisDaSala(salaId);
-    return salas.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
+    return salas.membros.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
   });
 
   const euNaSala = (salaId: string, usuarioId: string): EuNaSala => ({

@@ -198,7 +198,7 @@ test('um canal privado não chega, nem pelo nome, a quem não pode vê-lo', asyn
     ok: true,
     apelido: 'Bibi',
   });
-  expect(api.salas.listarMembros(salaId).map(({ usuario }) => usuario)).toEqual([ana.id, 'Bibi']);
+  expect(api.salas.membros.listarMembros(salaId).map(({ usuario }) => usuario)).toEqual([ana.id, 'Bibi']);
 });
 
 test('um convite vale como se pediu, e mostra a sala só por fora', async () => {

@@ -3,6 +3,7 @@ import { Cargos } from '../cargos/index.ts';
 import type { Banco } from '../db/banco.ts';
 import { lembrar } from '../db/lembrar.ts';
 import type { LinhaDaSala, Papel } from '../protocolo/registros.ts';
+import { falha } from '../protocolo/resultado.ts';
 
 export const LIMITES = {
   nomeSala: 60,
@@ -18,6 +19,8 @@ export const LIMITES = {
 } as const;
 
 export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
+
+export const naoEncontrada = () => falha('Sala não encontrada.');
 
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {

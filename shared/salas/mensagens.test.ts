@@ -133,7 +133,7 @@ test('toda mensagem sai com os mesmos campos, e mostra o autor como ele é hoje'
     bot: false,
   });
   // A lista de membros lê os cargos de outro jeito, e a cor tem de ser a mesma.
-  expect(salas.listarMembros('s').find(({ id }) => id === 'ana')).toMatchObject({
+  expect(salas.membros.listarMembros('s').find(({ id }) => id === 'ana')).toMatchObject({
     cor_cargo: '#222222',
     cargos: ['alto', 'meio', 'baixo'],
   });

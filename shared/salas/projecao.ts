@@ -13,7 +13,8 @@ import {
 import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
 import { lerOpcoes } from './enquetes.ts';
-import { corDoCargo, SalasComMembros } from './membros.ts';
+import { corDoCargo } from './membros.ts';
+import { SalasComVida } from './salas.ts';
 
 type CampoCalculado =
   | 'encaminhada'
@@ -81,7 +82,7 @@ function figurinhaDe({ figurinha_id: id, figurinha_nome: nome, figurinha_tipo: t
 }
 
 /** O único registro em que uma mensagem sai do servidor, para que todas, em todo lugar, tenham os mesmos campos. */
-export class SalasComProjecao extends SalasComMembros {
+export class SalasComProjecao extends SalasComVida {
   buscarMensagem(id: number): Mensagem | null {
     return this.projetar('WHERE m.id = ?', id)[0] ?? null;
   }

@@ -82,8 +82,8 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
   const tentar = (sala: string, quem: string) => [
     aceita(salas.renomear(sala, quem, 'Nova')),
     aceita(salas.definirIcone(sala, quem, 'a/b.png')),
-    dizer(salas.definirBotMusica(sala, quem, true), 'ativo'),
-    aceita(salas.definirPapel(sala, quem, 'bia', 'membro')),
+    dizer(salas.membros.definirBotMusica(sala, quem, true), 'ativo'),
+    aceita(salas.membros.definirPapel(sala, quem, 'bia', 'membro')),
   ];
   const [renomear, icone, bot, papel] = [
     'Só o dono ou um admin pode renomear a sala.',
@@ -103,9 +103,11 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
   expect(dizer(salas.renomear('s', 'dona', { toString: 1 }), 'sala')).toBe('Nome curto demais.');
   // O bot já estava na sala: entrar de novo não muda nada.
   expect(salas.idsDosMembros('s').filter((id) => id === BOT)).toEqual([BOT]);
-  expect([dizer(salas.definirBotMusica('s', 'dona', false), 'ativo'), salas.temBotMusica('s')]).toEqual([false, false]);
+  expect([dizer(salas.membros.definirBotMusica('s', 'dona', false), 'ativo'), salas.membros.temBotMusica('s')]).toEqual(
+    [false, false],
+  );
 
-  const definir = (alvo: string, valor: unknown) => aceita(salas.definirPapel('s', 'dona', alvo, valor));
+  const definir = (alvo: string, valor: unknown) => aceita(salas.membros.definirPapel('s', 'dona', alvo, valor));
   expect([definir('ana', 'dono'), definir('fora', 'admin'), definir('dona', 'membro')]).toEqual([
     'Papel inválido.',
     'Essa pessoa não está na sala.',
@@ -119,7 +121,8 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   cenario.sala('dm', 'dm');
   salas.enviarMensagem('s', 'ana', 'fica');
   for (const quem of ['ana', 'bia']) salas.convites.criarConvite('s', quem);
-  const remover = (quem: string, alvo: string, sala = 's') => dizer(salas.remover(sala, quem, alvo), 'saiuSozinho');
+  const remover = (quem: string, alvo: string, sala = 's') =>
+    dizer(salas.membros.remover(sala, quem, alvo), 'saiuSozinho');
   expect([
     remover('dona', 'dona', 'nenhuma'),
     remover('dona', 'dona', 'dm'),
@@ -187,13 +190,13 @@ test('os membros vêm por papel e pelo nome da conta, com o que cada um mostra d
     UPDATE usuarios SET doador_em = 1, parceiro_em = 1, steam_tag = 0, xp = 50 WHERE id = 'ana';
     UPDATE usuarios SET doador_tag = 0, usuario = 'duda' WHERE id = 'bia';
   `);
-  const membros = salas.listarMembros('s');
+  const membros = salas.membros.listarMembros('s');
   expect(membros.map(({ usuario }) => usuario)).toEqual(['Zé', 'Ágata', 'Zulmira', 'duda']);
   expect(membros.slice(2)).toMatchObject([
     { nome_conta: 'CAIO', apelido: 'Zulmira', capa: 'c', doador: 3, steam: true, steamTag: false, parceiro: true },
     { nome_conta: 'duda', apelido: null, capa: null, doador: 0, steam: true, steamTag: true, parceiro: false },
   ]);
-  const ranking = salas.ranking('s').map(({ usuario, xp, vozSegundos }) => `${usuario} ${xp} ${vozSegundos}`);
+  const ranking = salas.membros.ranking('s').map(({ usuario, xp, vozSegundos }) => `${usuario} ${xp} ${vozSegundos}`);
   expect(ranking).toEqual(['CAIO 50 5', 'duda 9 5', 'Zé 0 0', 'Ágata 0 0']);
 });
 
@@ -226,7 +229,7 @@ test('um convite leva à sala até o prazo, até o último uso e enquanto houver
   const aceitar = (codigo: unknown, quem: string) => dizer(salas.convites.aceitarConvite(codigo, quem), 'jaEra');
   const conta = (id: string) => {
     cenario.entrar('s', id);
-    salas.remover('s', id, id);
+    salas.membros.remover('s', id, id);
   };
   for (const id of ['caio', 'duda', 'edu']) conta(id);
   cenario.sala('dm', 'dm');
