@@ -37,7 +37,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     dela: readonly Canal[] = canais.listarPara(salaId, usuarioId),
   ): Record<string, number> {
     const abertos = dela.filter(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
-    return salas.naoLidas(
+    return salas.leituras.naoLidas(
       usuarioId,
       abertos.map(({ id }) => id),
     );

@@ -49,7 +49,7 @@ export function ligarConvites(contexto: Contexto): void {
 
     const link = `${baseDosLinks(req) ?? ''}/convite/${convite.convite.codigo}`;
     const recado = `Te convidei para a sala "${sala.nome}"! ${link}`;
-    return responder(salas.enviarMensagem(dm.salaId, conta.id, recado), 400, ({ mensagem }) => {
+    return responder(salas.mensagens.enviarMensagem(dm.salaId, conta.id, recado), 400, ({ mensagem }) => {
       amigos.reabrirDm(dm.salaId);
       ganchos.aoNovaMensagem(dm.salaId, mensagem);
       log('info', 'convite a amigo', { sala: sala.id, usuario: conta.usuario });

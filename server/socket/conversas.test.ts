@@ -160,5 +160,5 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
     });
     banir(null);
   }
-  expect(tr.salas.historico(sala.id, 'caio')).toEqual([]);
+  expect(tr.salas.leituras.historico(sala.id, 'caio')).toEqual([]);
 });

@@ -119,7 +119,7 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
 test('quem sai, quem remove e quem não pode ser removido', () => {
   for (const admin of ['admin', 'outra admin']) cenario.entrar('s', admin, 'admin');
   cenario.sala('dm', 'dm');
-  salas.enviarMensagem('s', 'ana', 'fica');
+  salas.mensagens.enviarMensagem('s', 'ana', 'fica');
   for (const quem of ['ana', 'bia']) salas.convites.criarConvite('s', quem);
   const remover = (quem: string, alvo: string, sala = 's') =>
     dizer(salas.membros.remover(sala, quem, alvo), 'saiuSozinho');
@@ -153,17 +153,17 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   expect(salas.idsDosMembros('s')).toEqual(['dona']);
   // Um convite de quem foi removido o traria de volta.
   expect(cenario.db.prepare('SELECT criado_por AS de FROM convites').all()).toEqual([{ de: 'bia' }]);
-  expect(salas.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
+  expect(salas.leituras.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
 });
 
 test('só o dono exclui a sala, e tudo o que era dela vai junto', async () => {
   const { db } = cenario;
   cenario.sala('dm', 'dm');
   salas.convites.criarConvite('s', 'ana');
-  const enviada = salas.enviarMensagem('s', 'ana', 'capivara', null, null, null, {
+  const enviada = salas.mensagens.enviarMensagem('s', 'ana', 'capivara', null, null, null, {
     enquete: { pergunta: 'capivara?', opcoes: ['sim', 'claro'] },
   });
-  if (enviada.ok) salas.votar('s', 'ana', enviada.mensagem.id, 0);
+  if (enviada.ok) salas.acoes.votar('s', 'ana', enviada.mensagem.id, 0);
   const excluir = (sala: string, quem: string) => aceita(salas.excluir(sala, quem));
   expect([excluir('nenhuma', 'dona'), excluir('dm', 'dona'), excluir('s', 'ana'), excluir('s', 'dona')]).toEqual([
     'Sala não encontrada.',
