@@ -1,9 +1,10 @@
 import { textoDaFalha } from '../api.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
+import { EnvioCancelado } from '../enviar-arquivo.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { EnvioCancelado, enviarAnexo, guardarPreviaLocal } from './enviar.ts';
+import { enviarAnexo, guardarPreviaLocal } from './enviar.ts';
 import { bytesLegiveis } from './mostrar.ts';
 
 const DE_NOVO_MS = 2000;

@@ -1,10 +1,10 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
-import { ligarColarEArrastar } from '../anexos/transferencia.ts';
 import { ErroApi, textoDaFalha } from '../api.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
+import { ligarColarEArrastar } from '../colar-e-soltar.ts';
 import { el } from '../dom.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import { ICONES, icone } from '../icones.ts';
 import { ajustarAltura } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';

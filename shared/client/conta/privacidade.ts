@@ -1,5 +1,5 @@
-import { buscarESalvar } from '../anexos/baixar.ts';
 import { textoDaFalha } from '../api.ts';
+import { buscarESalvar } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';

@@ -1,8 +1,9 @@
+import { anunciarGuardados } from '../anunciar-guardados.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abridor, anunciarGuardados, comFolha } from '../recompensas/tela.ts';
+import { abridor, comFolha } from '../tela-a-pedido.ts';
 import { criarFila } from '../ui/index.ts';
 
 const CORACAO = svgIcone(

@@ -1,10 +1,10 @@
 import type { Evento } from '../../protocolo/registros.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
+import { criarPalco } from '../bordas.ts';
 import { botao } from '../botoes.ts';
+import { area, campo, entrada, ladoALado, marca } from '../campos.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { area, campo, entrada, ladoALado, marca } from '../recompensas/campos.ts';
-import { criarPalco } from '../recompensas/palco.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { CORES, colorir } from './cores.ts';
 import { MODELOS, type Modelo, modeloDaVez, paraCampo, premioSugerido } from './modelos.ts';

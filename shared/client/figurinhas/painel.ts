@@ -1,9 +1,9 @@
 import type { Figurinha } from '../../protocolo/registros.ts';
 import type { FigurinhasDaSala } from '../../protocolo/rotas.ts';
-import { enviarMidia, nomeNoCabecalho } from '../anexos/enviar.ts';
 import { textoDaFalha } from '../api.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
+import { enviarMidia, nomeNoCabecalho } from '../enviar-arquivo.ts';
 import { ICONES } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';

@@ -1,10 +1,10 @@
 import folha from '../../../public/css/novidades.css?solto';
-import { verMidia } from '../anexos/mostrar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { carregarFolha } from '../folha-solta.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
+import { verMidia } from '../visor/index.ts';
 import { type Bloco, type Novidade, outrosBlocos, separarIcone } from './blocos.ts';
 
 /** Mostra o bloco mais novo, e o caminho para os outros. */

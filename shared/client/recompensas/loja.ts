@@ -4,11 +4,11 @@ import { type Fundo, fundoPorId, itensAVenda } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { pontosDaDoacao } from '../../regras/pontos.ts';
 import { textoDaFalha } from '../api.ts';
+import { criarPalco } from '../bordas.ts';
 import { botao } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar, modal } from '../ui/index.ts';
-import { criarPalco } from './palco.ts';
 
 const DIA = new Intl.DateTimeFormat('pt-BR', { day: '2-digit', month: '2-digit', year: '2-digit' });
 

@@ -1,9 +1,9 @@
+import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import { prenderTeclado } from '../ui/index.ts';
-import { baixarAnexo } from './baixar.ts';
 import { criarZoom } from './zoom.ts';
 
 const lupa = (sinal: string) => svgIcone(`<circle cx="11" cy="11" r="6.5"/><path d="m20 20-4-4${sinal}"/>`);
