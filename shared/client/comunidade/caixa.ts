@@ -4,21 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { criarEnvioUnico } from './envio-unico.ts';
-import type { Praca } from './praca.ts';
-
-export interface Caixa {
-  form: HTMLElement;
-  campo: HTMLInputElement;
-  /** A quem se responde. Quem não responde a ninguém não a usa. */
-  faixa: HTMLElement;
-  responder: (comentario: Comentario | null) => void;
-  /** Um comentário foi apagado, com as respostas dele: ninguém mais responde a eles. */
-  apagado: (comentario: Comentario) => void;
-  /** Nada se perde com ela. */
-  vazia: () => boolean;
-  /** Quem mostra a conversa. Ela se fecha e abre de novo, e a caixa continua a mesma. */
-  aoComentar: (comentario: Comentario) => void;
-}
+import type { Caixa, Praca } from './praca.ts';
 
 /** A linha em que se comenta. */
 export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao): Caixa {
