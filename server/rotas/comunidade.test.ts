@@ -207,7 +207,7 @@ test('uma publicação chega a uma conversa como mensagem, com as regras dela', 
   expect(await compartilhar(fora, { salaId })).toEqual([404, 'Sala não encontrada.']);
   expect(await compartilhar(ana, { salaId, canalId: 'x' })).toEqual([400, 'Canal não encontrado.']);
   expect(await compartilhar(ana, { salaId })).toEqual([201, undefined]);
-  expect(api.salas.historico(salaId, 'anac').at(-1)?.texto).toBe(
+  expect(api.salas.leituras.historico(salaId, 'anac').at(-1)?.texto).toBe(
     `Olha essa publicação de biac na Comunidade: https://praca.test/app?post=${post.split('/').at(-1)}`,
   );
 

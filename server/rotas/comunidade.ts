@@ -132,7 +132,7 @@ export function ligarComunidade(contexto: Contexto): void {
     if (amigos.dmBloqueada(salaId)) return recusar(400, 'Não é possível falar com essa pessoa.');
     const link = `${baseDosLinks(req) ?? config.publicUrl}/app?post=${post.id}`;
     const recado = `Olha essa publicação de ${post.autor.usuario} na Comunidade: ${link}`;
-    return responder(salas.enviarMensagem(salaId, conta.id, recado, null, canalId), 400, ({ mensagem }) => {
+    return responder(salas.mensagens.enviarMensagem(salaId, conta.id, recado, null, canalId), 400, ({ mensagem }) => {
       amigos.reabrirDm(salaId);
       ganchos.aoNovaMensagem(salaId, mensagem);
       return criado({ ok: true });

@@ -48,7 +48,7 @@ export function ligarConta(contexto: Contexto): void {
   });
 
   function* mensagensDe(usuarioId: string) {
-    for (const pagina of salas.mensagensDe(usuarioId)) {
+    for (const pagina of salas.leituras.mensagensDe(usuarioId)) {
       yield pagina.map((mensagem) => ({
         ...mensagem,
         criado_em: data(mensagem.criado_em),
