@@ -148,7 +148,7 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
   expect(vistos('dora')).toEqual(tudo);
 
   // Uma conta excluída some na hora, antes de sair do banco.
-  new Contas(db).excluir('ana');
+  new Contas(db).registro.excluir('ana');
   expect(vistos('dora')).toEqual({ ...tudo, ...semAna });
 });
 
@@ -391,13 +391,13 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
 
   // Banir fecha as sessões e cala o telefone; suspender, não.
   for (const quem of ['ana', 'fabio']) {
-    contas.criarSessao(quem);
+    contas.sessoes.criarSessao(quem);
     db.prepare(
       "INSERT INTO push_inscricoes (endpoint, usuario_id, p256dh, auth, criado_em) VALUES (?, ?, 'x', 'x', 0)",
     ).run(quem, quem);
   }
   const aberta = (quem: string) => [
-    contas.sessoesDe(quem).length,
+    contas.sessoes.sessoesDe(quem).length,
     db.prepare('SELECT 1 FROM push_inscricoes WHERE usuario_id = ?').all(quem).length,
   ];
   moderar(outra, 'suspender');

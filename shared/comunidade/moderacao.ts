@@ -180,7 +180,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
     this.db
       .prepare('UPDATE usuarios SET banido = ?, banido_em = ?, banido_motivo = ? WHERE id = ?')
       .run(banimento, this.now(), limpar(motivo, LIMITES.motivoBanimento) || null, usuarioId);
-    if (banimento === 'conta') this.contas.encerrarTodasAsSessoes(usuarioId);
+    if (banimento === 'conta') this.contas.sessoes.encerrarTodasAsSessoes(usuarioId);
   }
 
   banidos(usuarioId: string): PessoaBanida[] | null {
