@@ -70,7 +70,7 @@ export function ligarConta(contexto: Contexto): void {
     atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
     doacoes: doacoes.minhas(conta.id),
-    comunidade: comunidade.dadosDe(conta.id),
+    comunidade: comunidade.pessoas.dadosDe(conta.id),
     sessoes: contas.sessoes.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),
