@@ -16,7 +16,7 @@ struct Formato {
 
 /**
  * O som de um processo, ouvido numa thread própria enquanto este objeto existe. Ele se junta aqui até alguém o tomar:
- * quem se atrasa recebe um bloco maior, e quem se atrasa demais perde o mais antigo, para não ficar para trás da imagem.
+ * quem se atrasa recebe um bloco maior, e quem se atrasa demais perde o mais antigo, para não ficar atrás da imagem.
  */
 class Captura {
  public:

@@ -2,8 +2,8 @@
 #include <mmdeviceapi.h>
 #include <objidl.h>
 #include <wrl/client.h>
-#include <atomic>
 #include "evento.hpp"
+#include "objeto.hpp"
 
 using Microsoft::WRL::ComPtr;
 
@@ -20,7 +20,7 @@ struct Parametros {
  * Quem ouve que o pedido foi respondido. Guarda também os parâmetros dele: quem desiste de esperar vai embora antes do
  * sistema, que ainda os lê. `IAgileObject` diz que qualquer thread o pode chamar; sem isso o pedido é recusado.
  */
-class Pedido final : public IActivateAudioInterfaceCompletionHandler, public IAgileObject {
+class Pedido final : public Objeto<IActivateAudioInterfaceCompletionHandler, IAgileObject> {
  public:
   explicit Pedido(DWORD pid) : parametros{.pid = pid} {
     dados.vt = VT_BLOB;
@@ -43,21 +43,13 @@ class Pedido final : public IActivateAudioInterfaceCompletionHandler, public IAg
     AddRef();
     return S_OK;
   }
-  STDMETHODIMP_(ULONG) AddRef() override { return ++donos; }
-  STDMETHODIMP_(ULONG) Release() override {
-    const ULONG restam = --donos;
-    if (restam == 0) delete this;
-    return restam;
-  }
   STDMETHODIMP ActivateCompleted(IActivateAudioInterfaceAsyncOperation*) override {
     SetEvent(respondido);
     return S_OK;
   }
 
  private:
-  ~Pedido() = default;
   Parametros parametros;
-  std::atomic<ULONG> donos{1};
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 #include "../evento.hpp"
+#include "../objeto.hpp"
 #include "../processo.hpp"
 
 namespace {
@@ -26,7 +27,7 @@ void contar(int mais) {
   SetEnvironmentVariableW(L"ALCA_LIVRE", std::to_wstring(alca).c_str());
 }
 
-class Cliente final : public IAudioClient, public IAudioCaptureClient {
+class Cliente final : public Objeto<IAudioClient, IAudioCaptureClient> {
  public:
   explicit Cliente(DWORD pid) : pid(pid) { contar(1); }
 
@@ -35,12 +36,6 @@ class Cliente final : public IAudioClient, public IAudioCaptureClient {
     else *onde = static_cast<IAudioClient*>(this);
     AddRef();
     return S_OK;
-  }
-  STDMETHODIMP_(ULONG) AddRef() override { return ++donos; }
-  STDMETHODIMP_(ULONG) Release() override {
-    const ULONG restam = --donos;
-    if (restam == 0) delete this;
-    return restam;
   }
 
   STDMETHODIMP Initialize(AUDCLNT_SHAREMODE, DWORD, REFERENCE_TIME, REFERENCE_TIME, const WAVEFORMATEX* pedido,
@@ -92,10 +87,9 @@ class Cliente final : public IAudioClient, public IAudioCaptureClient {
   STDMETHODIMP Reset() override { return E_NOTIMPL; }
 
  private:
-  ~Cliente() { contar(-1); }
+  ~Cliente() override { contar(-1); }
 
   const DWORD pid;
-  std::atomic<ULONG> donos{1};
   HANDLE haSom = nullptr;
   HANDLE relogio = nullptr;
   ULONGLONG comeco = 0;
