@@ -1,4 +1,5 @@
 import type { Evento } from '../../protocolo/registros.ts';
+import type { PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
 import { criarPalco } from '../bordas.ts';
 import { botao } from '../botoes.ts';
@@ -8,7 +9,8 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { CORES, colorir } from './cores.ts';
 import { MODELOS, type Modelo, modeloDaVez, paraCampo, premioSugerido } from './modelos.ts';
-import type { DadosDoEvento } from './painel.ts';
+
+export type DadosDoEvento = Partial<PedidoDaRota<'POST /admin/eventos'>>;
 
 const ICONE = '🎉';
 
