@@ -1,4 +1,4 @@
-import { porId } from '../../shared/client/dom.ts';
+import { porId } from '../dom.ts';
 
 const [formulario, alerta, sucesso] = [porId('formulario'), porId('alerta'), porId('sucesso')];
 let desmarcar = () => {};
