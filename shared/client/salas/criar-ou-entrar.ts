@@ -55,6 +55,17 @@ export function criarEntradas(
   { api, aviso, tentar }: Nucleo,
   { aoEntrar }: { aoEntrar: (sala: LinhaDaSala) => Promise<unknown> },
 ) {
+  /** Aceita um convite. Devolve como abrir a sala dele; nada quando foi recusado. */
+  async function aceitar(codigo: string): Promise<(() => Promise<void>) | null> {
+    const aceito = await tentar(api.aceitarConvite(codigo));
+    if (!aceito) return null;
+    const { sala, jaEra } = aceito;
+    return async () => {
+      await aoEntrar(sala);
+      aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
+    };
+  }
+
   const criarSala = () =>
     perguntar({
       titulo: 'Criar uma sala',
@@ -82,18 +93,15 @@ export function criarEntradas(
       botao: 'Entrar',
       async aoConfirmar(escrito) {
         const codigo = codigoDoConvite(escrito);
-        if (!codigo) return null;
-        const aceito = await tentar(api.aceitarConvite(codigo));
-        if (!aceito) return null;
-        const { sala, jaEra } = aceito;
-        return async () => {
-          await aoEntrar(sala);
-          aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
-        };
+        return codigo ? aceitar(codigo) : null;
       },
     });
 
   return {
+    criarSala,
+    entrarPorConvite,
+    /** O convite que veio num link: ninguém precisa colá-lo. */
+    aceitarConvite: async (codigo: string) => (await aceitar(codigo))?.(),
     adicionarSala(): void {
       modal({
         titulo: 'Adicionar uma sala',

@@ -6,20 +6,27 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import { convidarAmigos } from './convidar.ts';
-import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
-export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
-  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
+  const { plataforma, api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  const { adicionarSala } = criarEntradas(nucleo, {
-    async aoEntrar({ id }) {
-      // Sem a lista nova, a sala se abre do mesmo jeito.
-      await carregarSalas().catch(() => {});
-      await conversa.abrirSala(id);
-    },
-  });
+  async function portas() {
+    const modulo = await tentar(import('./criar-ou-entrar.ts'));
+    return modulo?.criarEntradas(nucleo, {
+      async aoEntrar({ id }) {
+        // Sem a lista nova, a sala se abre do mesmo jeito.
+        await carregarSalas().catch(() => {});
+        await conversa.abrirSala(id);
+      },
+    });
+  }
+  async function adicionarSala(): Promise<void> {
+    const entradas = await portas();
+    if (!entradas) return;
+    if (plataforma.adicionarSala) plataforma.adicionarSala(entradas, maisSalas);
+    else entradas.adicionarSala();
+  }
 
   /** Salas das quais a própria pessoa está saindo: não é preciso que lhe contem. */
   const saindo = new Set<string>();
@@ -55,6 +62,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
+  const convidar = async (sala: LinhaDaSala) => (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo);
   async function configurar(salaId: string): Promise<void> {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
@@ -84,7 +92,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             texto: 'Convidar pessoas',
             icone: ICONES.convidar,
             classe: 'destaque',
-            aoClicar: () => convidarAmigos(sala, nucleo),
+            aoClicar: () => convidar(sala),
           },
           podeConfigurar && {
             texto: 'Configurações da sala',
@@ -160,7 +168,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const aoConvidar = () => {
     const detalhe = salaAberta();
-    if (detalhe) convidarAmigos(detalhe.sala, nucleo);
+    if (detalhe) convidar(detalhe.sala);
   };
   casca.cabecalho.append(
     el(
@@ -179,19 +187,18 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   );
 
   const dicaDeCriar = 'Criar uma sala';
-  casca.trilha.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'bolha bolha-nova',
-        title: dicaDeCriar,
-        'aria-label': dicaDeCriar,
-        onclick: adicionarSala,
-      },
-      icone(ICONES.novo),
-    ),
+  const maisSalas = el(
+    'button',
+    {
+      type: 'button',
+      class: 'bolha bolha-nova',
+      title: dicaDeCriar,
+      'aria-label': dicaDeCriar,
+      onclick: adicionarSala,
+    },
+    icone(ICONES.novo),
   );
+  casca.trilha.append(maisSalas);
 
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
@@ -208,4 +215,6 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
     conversa.esquecerSala(salaId);
   });
+
+  return { aceitarConvite: async (codigo: string) => (await portas())?.aceitarConvite(codigo) };
 }
