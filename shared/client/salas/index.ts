@@ -21,10 +21,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
       },
     });
   }
-  async function adicionarSala(): Promise<void> {
+  async function adicionarSala({ currentTarget }: MouseEvent): Promise<void> {
     const entradas = await portas();
     if (!entradas) return;
-    if (plataforma.adicionarSala) plataforma.adicionarSala(entradas, maisSalas);
+    if (plataforma.adicionarSala) plataforma.adicionarSala(entradas, currentTarget as HTMLElement);
     else entradas.adicionarSala();
   }
 
@@ -187,18 +187,19 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   );
 
   const dicaDeCriar = 'Criar uma sala';
-  const maisSalas = el(
-    'button',
-    {
-      type: 'button',
-      class: 'bolha bolha-nova',
-      title: dicaDeCriar,
-      'aria-label': dicaDeCriar,
-      onclick: adicionarSala,
-    },
-    icone(ICONES.novo),
+  casca.trilha.append(
+    el(
+      'button',
+      {
+        type: 'button',
+        class: 'bolha bolha-nova',
+        title: dicaDeCriar,
+        'aria-label': dicaDeCriar,
+        onclick: adicionarSala,
+      },
+      icone(ICONES.novo),
+    ),
   );
-  casca.trilha.append(maisSalas);
 
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
