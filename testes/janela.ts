@@ -44,6 +44,11 @@ function capturar(linhas: number): MediaStream {
   return fluxo;
 }
 
+async function png(): Promise<File> {
+  const [, dados = ''] = el('canvas').toDataURL().split(',');
+  return new File([Uint8Array.from(atob(dados), (letra) => letra.charCodeAt(0))], 'print.png', { type: 'image/png' });
+}
+
 export function abrirJanela(servidor: string): void {
   const pagina = ligarPagina({
     servidor,
@@ -51,7 +56,7 @@ export function abrirJanela(servidor: string): void {
     lugarInicial: () => null,
     pedidoInicial: () => null,
     aoMudarDeLugar: anotar('lugar'),
-    lugarDepoisDe: () => null,
+    lugarAoPerderSala: () => null,
     mostrarNaoLidas: anotar('por ler'),
     notificar: anotar('aviso'),
     adicionarSala: ({ criarSala, entrarPorConvite }, botao) =>
@@ -81,16 +86,18 @@ export function abrirJanela(servidor: string): void {
       chave: 'janela.palco',
       medir: ({ clientHeight }) => ({ padrao: clientHeight / 2, maximo: clientHeight - 170 }),
     },
+    async ociosoDoSistema() {
+      anotar('ocioso')();
+      return 0;
+    },
     areaDeTransferencia: {
       async copiarImagem({ alt }, png) {
         feito.push(['copiou', alt, (await png).type]);
         return true;
       },
-      async colarImagem() {
-        const png = await new Promise<Blob | null>((pronto) => el('canvas').toBlob(pronto));
-        return png ? [new File([png], 'print.png', { type: png.type })] : [];
-      },
+      colarImagem: async () => [await png()],
     },
+    escolherImagem: png,
     aoPerderSessao() {
       pagina.encerrar();
       anotar('sem sessão')();

@@ -22,7 +22,7 @@ const plataforma: Plataforma = {
     history.replaceState(null, '', `${BASE}/app${busca}`);
     gravarTextoLocal(ULTIMA, salaId);
   },
-  lugarDepoisDe: ([primeira]) => primeira?.id ?? null,
+  lugarAoPerderSala: ([primeira]) => primeira?.id ?? null,
   mostrarNaoLidas(total) {
     document.title = total > 0 ? `(${total > 99 ? '99+' : total}) Quorbel` : 'Quorbel';
   },

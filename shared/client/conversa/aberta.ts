@@ -248,7 +248,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       }
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
-        const seguinte = plataforma.lugarDepoisDe(estado.salas.filter(({ id }) => id !== salaId));
+        const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));
         if (seguinte) await abrirSala(seguinte);
         else mostrarInicio();
       }

@@ -18,8 +18,8 @@ export interface Plataforma {
   pedidoInicial: (nome: string) => string | null;
   /** A conversa que passou para a tela; nada é o Início. */
   aoMudarDeLugar: (salaId: string | null, ehDm: boolean) => void;
-  /** A sala que toma o lugar da aberta quando a pessoa a perde, das que ficaram; nada é o Início. */
-  lugarDepoisDe: (salas: readonly SalaNaTrilha[]) => string | null;
+  /** A sala que toma o lugar da aberta quando a pessoa a perde; nada é o Início. */
+  lugarAoPerderSala: (restantes: readonly SalaNaTrilha[]) => string | null;
   mostrarNaoLidas: (total: number) => void;
   /** Onde está o código que recebe notificações com a página fechada. Só num navegador. */
   trabalhador?: string;

@@ -52,7 +52,7 @@ function codigoDoConvite(colado: string): string {
 
 /** As portas de entrada: criar uma sala ou chegar a uma pelo convite. `aoEntrar` leva a pessoa até ela. */
 export function criarEntradas(
-  { api, aviso, tentar }: Nucleo,
+  { plataforma, api, aviso, tentar }: Nucleo,
   { aoEntrar }: { aoEntrar: (sala: LinhaDaSala) => Promise<unknown> },
 ) {
   /** Aceita um convite. Devolve como abrir a sala dele; nada quando foi recusado. */
@@ -98,11 +98,13 @@ export function criarEntradas(
     });
 
   return {
-    criarSala,
-    entrarPorConvite,
     /** O convite que veio num link: ninguém precisa colá-lo. */
     aceitarConvite: async (codigo: string) => (await aceitar(codigo))?.(),
-    adicionarSala(): void {
+    adicionarSala({ currentTarget }: MouseEvent): void {
+      if (plataforma.adicionarSala) {
+        plataforma.adicionarSala({ criarSala, entrarPorConvite }, currentTarget as HTMLElement);
+        return;
+      }
       modal({
         titulo: 'Adicionar uma sala',
         sub: 'Crie a sua e chame a galera, ou entre numa com o convite que te mandaram.',

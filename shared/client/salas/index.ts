@@ -6,27 +6,19 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
+import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
-  const { plataforma, api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  async function portas() {
-    const modulo = await tentar(import('./criar-ou-entrar.ts'));
-    return modulo?.criarEntradas(nucleo, {
-      async aoEntrar({ id }) {
-        // Sem a lista nova, a sala se abre do mesmo jeito.
-        await carregarSalas().catch(() => {});
-        await conversa.abrirSala(id);
-      },
-    });
-  }
-  async function adicionarSala({ currentTarget }: MouseEvent): Promise<void> {
-    const entradas = await portas();
-    if (!entradas) return;
-    if (plataforma.adicionarSala) plataforma.adicionarSala(entradas, currentTarget as HTMLElement);
-    else entradas.adicionarSala();
-  }
+  const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
+    async aoEntrar({ id }) {
+      // Sem a lista nova, a sala se abre do mesmo jeito.
+      await carregarSalas().catch(() => {});
+      await conversa.abrirSala(id);
+    },
+  });
 
   /** Salas das quais a própria pessoa está saindo: não é preciso que lhe contem. */
   const saindo = new Set<string>();
@@ -217,5 +209,5 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     conversa.esquecerSala(salaId);
   });
 
-  return { aceitarConvite: async (codigo: string) => (await portas())?.aceitarConvite(codigo) };
+  return { aceitarConvite };
 }
