@@ -20,7 +20,7 @@ export function garantirFotoDoBot({ dbPath, contas, midia, log }: Opcoes): void 
     const conta = contas.buscarUsuario(bot.ID);
     if (!conta || (conta.avatar && existsSync(midia.caminhoAbsoluto(conta.avatar)))) return;
     const foto = midia.guardarAvatar(readFileSync(join(RAIZ, 'server', 'musica', 'vinil.png')), 'image/png');
-    if (foto.ok) contas.definirAvatar(bot.ID, foto.caminho);
+    if (foto.ok) contas.perfil.definirAvatar(bot.ID, foto.caminho);
   } catch (erro) {
     log('warn', 'foto do bot de música', { err: mensagemDe(erro) });
   }

@@ -219,7 +219,7 @@ test('o arquivo de uma conversa fechada só abre para quem entra nela, e um venc
   const { id } = (await dona.pedir('POST', anexosDaSala, PNG)).corpo.anexo as { id: string };
   const ver = async (quem: typeof dona) => (await quem.pedir('GET', `/anexos/${id}`)).status;
   expect([await ver(dona), await ver(outra)]).toEqual([200, 200]);
-  expect(api.salas.enviarMensagem(salaId, dona.id, '', id, canal.id).ok).toBe(true);
+  expect(api.salas.mensagens.enviarMensagem(salaId, dona.id, '', id, canal.id).ok).toBe(true);
   expect([await ver(dona), await ver(outra)]).toEqual([200, 404]);
   api.db.prepare('UPDATE anexos SET expirado_em = 1 WHERE id = ?').run(id);
   expect([await ver(dona), await ver(outra)]).toEqual([410, 404]);

@@ -101,7 +101,7 @@ test('o Bot de Música entra uma vez, já presente, e sai', async () => {
 
 test('a busca acha o que a pessoa pode ler, e cansa depois de vinte seguidas', async () => {
   const { id, texto } = await abrirSala();
-  api.salas.enviarMensagem(id, 'dona', 'o café está pronto', null, texto);
+  api.salas.mensagens.enviarMensagem(id, 'dona', 'o café está pronto', null, texto);
   const buscar = (quem: typeof dona) => quem.pedir('GET', `/busca?q=${encodeURIComponent('café')}&sala=${id}`);
   expect((await buscar(membro)).corpo.resultados).toMatchObject([{ canal_nome: 'geral', conversa_tipo: 'sala' }]);
   expect((await buscar(deFora)).corpo.erro).toBe('Sala não encontrada.');

@@ -118,7 +118,7 @@ test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir
   celular.socket.emit('chat:lido', { salaId, canalId, mensagemId: 999 });
   await celular.ouviu();
   expect(await computador.ouviuDe('chat:lido')).toEqual([{ salaId, canalId }]);
-  expect(tr.salas.leitura('bia', canalId)).toBe(mensagemId);
+  expect(tr.salas.leituras.leitura('bia', canalId)).toBe(mensagemId);
 });
 
 test('cada limite recusa com o seu texto, e só gasta quem passou pelas conferências', async () => {
@@ -186,7 +186,7 @@ test('encaminhar leva o texto a cada destino, com o comentário logo depois', as
     [outra.id, 'notícia'],
     [outra.id, 'veja'],
   ]);
-  expect(tr.salas.historico(outra.id, 'bia').map(({ encaminhada }) => encaminhada)).toEqual([true, false]);
+  expect(tr.salas.leituras.historico(outra.id, 'bia').map(({ encaminhada }) => encaminhada)).toEqual([true, false]);
   expect(await ana.pedir('chat:encaminhar', { salaId, mensagemId, destinos: [{ salaId: alheia.id }] })).toEqual({
     ok: false,
     erro: 'Destino não encontrado.',

@@ -111,7 +111,7 @@ test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', asyn
 
 test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async () => {
   const { ana, bia, salaId } = await amigas();
-  tr.contas.definirStatus('bia', 'invisivel');
+  tr.contas.perfil.definirStatus('bia', 'invisivel');
   bia.socket.close();
   await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));
@@ -148,7 +148,7 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
 
   const copiar = tr.anexos.copiarPara.bind(tr.anexos);
   const banir = (banido: string | null) => tr.db.prepare("UPDATE usuarios SET banido = ? WHERE id = 'ana'").run(banido);
-  for (const perder of [() => banir('conta'), () => tr.salas.remover(sala.id, 'caio', 'ana')]) {
+  for (const perder of [() => banir('conta'), () => tr.salas.membros.remover(sala.id, 'caio', 'ana')]) {
     tr.anexos.copiarPara = async (...valores) => {
       const copiado = await copiar(...valores);
       perder();
@@ -160,5 +160,5 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
     });
     banir(null);
   }
-  expect(tr.salas.historico(sala.id, 'caio')).toEqual([]);
+  expect(tr.salas.leituras.historico(sala.id, 'caio')).toEqual([]);
 });

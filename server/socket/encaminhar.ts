@@ -29,7 +29,8 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
 
   ouvir('chat:encaminhar', async (conexao, pedido) => {
     const eu = conexao.data.conta.id;
-    const original = salas.ehMembro(pedido.salaId, eu) && salas.mensagemDaSala(pedido.salaId, pedido.mensagemId);
+    const original =
+      salas.ehMembro(pedido.salaId, eu) && salas.mensagens.mensagemDaSala(pedido.salaId, pedido.mensagemId);
     if (!original || !canais.podeAcessar(original.canal_id, eu)) return falha('Mensagem não encontrada.');
     const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
     if (destinos.length === 0) return falha('Escolha para onde encaminhar.');
@@ -52,7 +53,9 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
       const recusaDepois = copia && recusaDe(salaId, eu);
       if (recusaDepois) return falha(recusaDepois);
       const anexoId = copia?.ok ? copia.anexo.id : null;
-      return salas.enviarMensagem(salaId, eu, original.texto, anexoId, paraOnde.canalId, null, { encaminhada: true });
+      return salas.mensagens.enviarMensagem(salaId, eu, original.texto, anexoId, paraOnde.canalId, null, {
+        encaminhada: true,
+      });
     };
 
     const erros: string[] = [];
@@ -71,7 +74,7 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
       const { sala_id: salaId, canal_id: canalId } = levada.mensagem;
       mensagens.aoNovaMensagem(salaId, levada.mensagem);
       if (!pedido.comentario?.trim()) continue;
-      const comentario = salas.enviarMensagem(salaId, eu, pedido.comentario, null, canalId);
+      const comentario = salas.mensagens.enviarMensagem(salaId, eu, pedido.comentario, null, canalId);
       if (comentario.ok) mensagens.aoNovaMensagem(salaId, comentario.mensagem);
     }
     return enviadas > 0 ? { ok: true, enviadas, erros } : falha(erros[0] ?? 'Não consegui encaminhar.');

@@ -15,12 +15,14 @@ import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
 import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
+import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 import { criarPerfilAoVivo } from './perfil.ts';
 import { criarPresenca } from './presenca.ts';
 import { criarSaida } from './saida.ts';
+import { ligarSonsDaSala } from './sons-da-sala.ts';
 import { ligarTransmissoes } from './transmissoes.ts';
 import { ligarVoz } from './voz.ts';
 
@@ -42,10 +44,12 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const mensagens = criarEntregaDeMensagens(base);
   ligarChat(base, { mensagens });
   ligarEncaminhamento(base, { mensagens });
-  const avisosDeVoz = criarAvisosDeVoz(base, { presenca });
+  const ligacaoDireta = ligarLigacaoDireta(base);
+  const avisosDeVoz = criarAvisosDeVoz(base, { presenca, ligacaoDireta });
   const avisosDeTela = criarAvisosDeTela(base);
   const telas = ligarTransmissoes(base, { avisosDeVoz, avisosDeTela });
-  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas });
+  const sonsDaSala = ligarSonsDaSala(base);
+  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas, sonsDaSala, ligacaoDireta });
   const conferirDireitos = criarConferencia(base, { avisosDeVoz, voz, telas });
   const saida = criarSaida(base, { presenca, atividades, voz, telas, conferirDireitos });
   const aoMudarPerfil = criarPerfilAoVivo(base);
@@ -134,7 +138,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
-    tentar('sessões expiradas', () => contas.limparSessoesExpiradas());
+    tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {
       const quantos = anexos.expirarVencidos();
