@@ -5,7 +5,7 @@ import type { DialogoDaTela } from '../transmissao/compartilhar.ts';
 
 /**
  * Tudo o que a página do navegador e a da janela do computador respondem de outro jeito. O resto é o mesmo código, e o
- * que só uma delas tem, ela mesma liga. O que falta aqui é como no navegador.
+ * que só uma delas tem, ela mesma liga. Sem o que aqui é opcional, a página faz como num navegador.
  */
 export interface Plataforma {
   /** O endereço do servidor, sem barra no fim. No navegador basta a raiz de onde a página veio. */
