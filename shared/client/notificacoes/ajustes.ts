@@ -1,3 +1,4 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { type GruposDeSom, sons } from '../sons.ts';
@@ -39,10 +40,13 @@ function opcao(nome: string, dica: string, ligada: boolean, aoMudar: (ligada: bo
 interface Opcoes {
   preferencias: PreferenciasDeAviso;
   notificacoes: ReturnType<typeof criarNotificacoes>;
+  eu: ContaPropria | null;
+  /** Só ele pergunta se pode avisar. */
+  noNavegador: boolean;
 }
 
 /** O que avisa a pessoa, e como. */
-export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes): void {
+export function abrirAjustesDeNotificacao({ preferencias, notificacoes, eu, noNavegador }: Opcoes): void {
   const { sistema, sons: grupos } = preferencias.ler();
   const estado = el('div', { class: 'notif-estado', role: 'status' });
   async function pedirPermissao(): Promise<void> {
@@ -66,12 +70,12 @@ export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes
       {},
       el('h4', {}, 'Notificações'),
       opcao(
-        'Notificações do navegador',
-        'Mensagem nova aparece no canto da tela quando o Quorbel não está na frente.',
+        `Notificações do ${noNavegador ? 'navegador' : 'Windows'}`,
+        `Mensagem nova aparece no canto da tela quando o Quorbel não está na frente${noNavegador ? '' : ' (inclusive minimizado na bandeja)'}.`,
         sistema,
         (ligada) => preferencias.mudar({ sistema: ligada }),
       ),
-      'Notification' in window && estado,
+      noNavegador && 'Notification' in window && estado,
       el('h4', {}, 'Sons'),
       ...SONS.map(([grupo, nome, dica]) =>
         opcao(nome, dica, grupos[grupo], (ligado) =>
@@ -85,7 +89,11 @@ export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes
         aoClicar() {
           sons.destravar();
           sons.mensagem();
-          notificacoes.mostrar('Quorbel', 'É assim que as mensagens novas vão aparecer. 🔔');
+          notificacoes.mostrar({
+            titulo: 'Quorbel',
+            corpo: 'É assim que as mensagens novas vão aparecer. 🔔',
+            autor: eu ?? undefined,
+          });
         },
       },
       { texto: 'Pronto', classe: 'btn-primario', aoClicar: (fechar) => fechar() },
