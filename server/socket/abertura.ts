@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io';
 import { mensagemDe } from '../../shared/log.ts';
 import { texto } from '../../shared/protocolo/campos.ts';
+import { contarNoLog } from '../juntar.ts';
 import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
 import { tokenDoCookie } from '../rotas/sessao.ts';
@@ -15,12 +16,13 @@ export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string |
 
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
 export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal): void {
+  // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
+  const recusar = contarNoLog(log, 'warn', 'tempo real recusado a outra origem');
   io.use((conexao, seguir) => {
     const { auth, headers } = conexao.handshake;
     try {
       if (!auth.token && !podeUsarCookie(headers, config)) {
-        // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
-        log('warn', 'tempo real recusado a outra origem', { origem: headers.origin, host: headers.host });
+        recusar({ origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
       const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake));
