@@ -20,6 +20,7 @@ interface Opcoes {
   estatisticas: Estatisticas;
   voz: Voz;
   transmissoes: Transmissoes;
+  prazosValem: () => boolean;
   encerrando: () => boolean;
 }
 
@@ -28,7 +29,7 @@ const comPrefixo = (caminho: string): string[] => [caminho, `/quorbel${caminho}`
 
 /** A ordem em que um pedido HTTP encontra cada camada; a primeira que responde encerra o pedido. */
 export function montarHttp(app: Express, opcoes: Opcoes): void {
-  const { config, log, db, api, estatisticas, voz, transmissoes, encerrando } = opcoes;
+  const { config, log, db, api, estatisticas, voz, transmissoes, encerrando, prazosValem } = opcoes;
 
   app.use((_req, res, seguir) => {
     res.setHeader('X-Content-Type-Options', 'nosniff');
@@ -82,7 +83,7 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   });
   app.use(comPrefixo('/api'), api);
 
-  const paginas = criarPaginas(config, log);
+  const paginas = criarPaginas(config, { log, prazosValem });
   app.use(paginas.rotas);
   app.use(criarInstaladores({ estatisticas, log }));
 
