@@ -135,6 +135,29 @@ test('trocar de endereço dentro da mesma casa não dá mais tentativas', async 
   expect(status).toEqual([401, 401, 429, 429, 401, 401, 401, 429, 401]);
 });
 
+test('a senha de uma conta não se adivinha nem de muitos endereços, e o link por e-mail ainda deixa entrar', async () => {
+  await cadastrar('gil');
+  const tentar = async (email: string, senha: string, n: number) => {
+    const de = { 'x-forwarded-for': `10.${email.length}.${n >> 8}.${n & 255}` };
+    return pedir('POST', '/auth/entrar', { email, senha }, de);
+  };
+  // Acertar não gasta nada.
+  for (let n = 0; n < 45; n++) expect((await tentar('gil@x.test', SENHA, n)).status).toBe(200);
+  // De uma vez só: nenhuma espera a resposta da outra para contar.
+  for (const email of [' GIL@x.test ', 'ninguem-assim@x.test']) {
+    const erradas = await Promise.all(Array.from({ length: 60 }, (_, n) => tentar(email, 'errada', n)));
+    const quantas = (qual: number) => erradas.filter(({ status }) => status === qual).length;
+    expect([quantas(401) <= 41, quantas(401) + quantas(429)], email).toEqual([true, 60]);
+  }
+  const certa = await tentar('gil@x.test', SENHA, 999);
+  expect([certa.status, certa.corpo.erro]).toEqual([
+    429,
+    'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".',
+  ]);
+  const token = api.contas.redefinicao.pedirRedefinicao('gil@x.test')?.token;
+  expect(await pedir('POST', '/auth/redefinir', { token, senha: 'outra senha boa' })).toMatchObject({ status: 200 });
+});
+
 test('um cache no caminho não guarda a resposta de ninguém; o navegador da pessoa ainda a reaproveita', async () => {
   const ivo = api.pessoa('ivo');
   const eu = await ivo.pedir('GET', '/auth/eu');

@@ -1,5 +1,12 @@
 import type { Request, Response } from 'express';
-import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
+import {
+  type Conta,
+  EMAIL_MAX,
+  emailValido,
+  limparEmail,
+  REDEFINICAO_MS,
+  SESSAO_MS,
+} from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './contexto.ts';
@@ -42,10 +49,13 @@ export function ligarAuth(contexto: Contexto): void {
   });
 
   aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
-    const cheio = limites.login(ip);
+    // Um e-mail que não é de ninguém conta do mesmo jeito: a recusa não pode dizer qual é.
+    const dono = limparEmail(dados.email).slice(0, EMAIL_MAX);
+    const cheio = limites.login(ip) ?? limites.senha(dono);
     if (cheio) return cheio;
     const entrada = await sessoes.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
+    limites.devolver('senha', dono);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
     contas.marcarVisto(entrada.usuario.id);
