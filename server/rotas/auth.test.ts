@@ -64,6 +64,31 @@ test('o token do cabeçalho decide sozinho; sem ele vale o cookie', async () => 
   }
 });
 
+test('num site com https o cookie só vale para ele, também sob um prefixo, e sai como entrou', async () => {
+  const noAr = await subirApi({ NODE_ENV: 'production', PUBLIC_URL: 'https://x.test/quorbel' });
+  const token = noAr.pessoa('ana').token;
+  const pedirCookie = async (caminho: string, cookie: string, corpo?: object) => {
+    const opcoes = { method: 'POST', body: JSON.stringify(corpo) };
+    const headers = { cookie, 'x-quorbel': '1', 'content-type': 'application/json' };
+    const resposta = await fetch(`${noAr.url}/api${caminho}`, { headers, ...(corpo && opcoes) });
+    return [resposta.status, resposta.headers.getSetCookie()];
+  };
+  const [nome, atributos] = ['__Host-quorbel_sessao', 'Path=/;.* HttpOnly; Secure; SameSite=Lax$'];
+  const senha = noAr.contas.redefinicao.pedirRedefinicao('ana@x.test')?.token;
+  expect(await pedirCookie('/auth/eu', `quorbel_sessao=${token}`)).toEqual([401, []]);
+  expect(await pedirCookie('/auth/eu', `${nome}=${token}`)).toEqual([200, []]);
+  const sinais = { cookie: `${nome}=${token}`, origin: 'https://x.test' };
+  (await entrarAoVivo(abrirSocket(noAr.url, {}, sinais))).socket.close();
+  for (const [caminho, corpo, valor] of [
+    ['/auth/sair', {}, ''],
+    ['/auth/redefinir', { token: senha, senha: SENHA }, '.+'],
+  ] as const) {
+    const cookie = [expect.stringMatching(`^${nome}=${valor}; .*${atributos}`)];
+    expect(await pedirCookie(caminho, `${nome}=${token}`, corpo), caminho).toEqual([200, cookie]);
+  }
+  await noAr.fechar();
+});
+
 test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela vale uma vez', async () => {
   for (const nome of ['dora', 'duda']) await cadastrar(nome);
   const [um, outro] = [(await entrar('duda')).corpo.token, (await entrar('duda')).corpo.token];

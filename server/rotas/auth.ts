@@ -1,17 +1,10 @@
 import type { Request, Response } from 'express';
-import {
-  type Conta,
-  EMAIL_MAX,
-  emailValido,
-  limparEmail,
-  REDEFINICAO_MS,
-  SESSAO_MS,
-} from '../../shared/contas/index.ts';
+import { type Conta, EMAIL_MAX, emailValido, limparEmail, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar } from './resposta.ts';
-import { COOKIE, cookieSeguro } from './sessao.ts';
+import { darCookie, tirarCookie } from './sessao.ts';
 
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
@@ -25,14 +18,7 @@ export function ligarAuth(contexto: Contexto): void {
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
   function entrarNa(conta: Conta, req: Request, res: Response) {
     const { token } = sessoes.criarSessao(conta.id, req.get('user-agent'));
-    res.cookie(COOKIE, token, {
-      httpOnly: true,
-      secure: cookieSeguro(config),
-      sameSite: 'lax',
-      path: '/',
-      // Pela conta do relógio sairia às vezes um segundo a menos.
-      maxAge: SESSAO_MS,
-    });
+    darCookie(res, config, token);
     return { usuario: publico(conta), token };
   }
 
@@ -66,7 +52,7 @@ export function ligarAuth(contexto: Contexto): void {
     if (sessao && sessao !== sessoes.nomeDaSessao(token)) return { ok: true };
     sessoes.encerrarSessao(token);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
-    if (!sessao) res.clearCookie(COOKIE, { path: '/' });
+    if (!sessao) tirarCookie(res, config);
     return { ok: true };
   });
 

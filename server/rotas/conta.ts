@@ -6,7 +6,7 @@ import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
-import { COOKIE } from './sessao.ts';
+import { tirarCookie } from './sessao.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));
@@ -114,7 +114,7 @@ export function ligarConta(contexto: Contexto): void {
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
-    res.clearCookie(COOKIE, { path: '/' });
+    tirarCookie(res, config);
     depois(() => exclusoes.continuar());
     log('info', 'conta excluída a pedido (LGPD)', { salasApagadas: dela.length });
     return { ok: true };

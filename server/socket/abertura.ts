@@ -1,4 +1,5 @@
 import type { Socket } from 'socket.io';
+import type { Configuracao } from '../../shared/config.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { texto } from '../../shared/protocolo/campos.ts';
 import { contarNoLog } from '../juntar.ts';
@@ -10,8 +11,8 @@ import type { OpcoesDoTempoReal } from './opcoes.ts';
 type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
 
 /** O aplicativo manda o token na abertura da conexão; o navegador, só o cookie. */
-export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string | null {
-  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie);
+export function tokenDoHandshake({ auth, headers }: AberturaDaConexao, config: Configuracao): string | null {
+  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie, config);
 }
 
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
@@ -25,7 +26,7 @@ export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal):
         recusar({ origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
-      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake));
+      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake, config));
       if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
