@@ -237,6 +237,10 @@ test('cada campo vem da primeira fonte que diz algo, limpo e no tamanho', () => 
   const vazio = '<meta property="og:title" content="  "><title>outro</title><meta property=og:image content=data:,x>';
   expect(ler(vazio)).toBeNull();
   expect(ler('<meta property=og:title content=a content=b>')?.titulo).toBe('b');
+  const nomes = '&Aacute;gua &amp; caf&eacute; &frac12; pre&ccedil;o &ndash; &ldquo;s&oacute;&rdquo; &amp;eacute;';
+  const escritos = 'Água & café ½ preço – “só” &eacute;';
+  expect(ler(`<title>${nomes}</title>`)?.titulo).toBe(escritos);
+  expect(ler(`<meta name=description content="${nomes}">`)?.descricao).toBe(escritos);
 });
 
 test('um link de vídeo tem a miniatura mesmo que o serviço não responda', async () => {
