@@ -279,6 +279,14 @@ test('um comentário que não se vê não existe: nem para reagir, nem para resp
   expect(feito('bia')).toEqual([nada, nada, nada]);
   expect(feito('caio')).toEqual(Array(3).fill([true, true]));
   expect(atividade.avisos('bia')).toEqual([]);
+  const contados = (quem: string) => [
+    comunidade.publicacoes.post(post, quem)?.comentarios,
+    conversa.comentarios(post, quem)?.length,
+  ];
+  expect([contados('bia'), contados('caio')]).toEqual([
+    [0, 0],
+    [6, 6],
+  ]);
 
   // A dona da publicação também não sabe do que se responde a quem ela bloqueou.
   amigos.bloquear('dora', 'ana');

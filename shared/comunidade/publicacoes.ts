@@ -31,7 +31,7 @@ const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
-    (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
+    (SELECT count(*) FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
   WHERE ${QUE_SE_VEEM}`;
