@@ -1,6 +1,6 @@
+import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from '../../protocolo/sinais-de-voz.ts';
 import type { ObterIce } from '../ice.ts';
 import { esperaAposPerda, PRAZO_CONECTAR_MS, prazoDaResposta, proximoPasso, RECENTE_MS } from './recuperacao.ts';
-import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from './sinais.ts';
 
 interface OpcoesDosPares {
   obterIce: ObterIce;
