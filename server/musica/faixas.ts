@@ -1,3 +1,7 @@
+import type { Registro } from '../../shared/protocolo/campos.ts';
+import { cortar } from '../../shared/regras/texto.ts';
+import { umaLinha } from '../../shared/salas/texto.ts';
+
 /** Uma música, com o que se diz dela e o som que um dia ela terá. */
 export interface Faixa {
   titulo: string;
@@ -24,7 +28,7 @@ export interface DownloadDaFaixa {
   prefixo?: string;
 }
 
-/** O que diz quem largou um download de propósito. */
+/** O que diz o download que alguém largou de propósito. */
 export const CANCELADO = 'cancelado';
 
 /** A faixa fica sem som, e nada dela no disco. Quem a quiser tocar depois baixa de novo. */
@@ -33,4 +37,28 @@ export function descartar(faixa: Faixa | null | undefined): void {
   const { download } = faixa;
   faixa.download = null;
   download.cancelar();
+}
+
+/** A faixa de um vídeo, com o que o yt-dlp disse dele. O texto vem de quem publicou, e vai para o chat. */
+export function faixaDe({ title, uploader, channel, duration }: Registro, url: string): Faixa {
+  const duracao = Number(duration);
+  return {
+    titulo: cortar(umaLinha(title), 150) || 'Sem título',
+    autor: cortar(umaLinha(uploader) || umaLinha(channel), 80),
+    url,
+    duracao: Number.isFinite(duracao) ? duracao : 0,
+    download: null,
+  };
+}
+
+/** Uma promessa que outro cumpre, e que não reclama quando falha sem ninguém à espera. */
+export function prometer<T>() {
+  let cumprir: (valor: T) => void = () => {};
+  let falhar: (texto: string) => void = () => {};
+  const promessa = new Promise<T>((pronto, erro) => {
+    cumprir = pronto;
+    falhar = (texto) => erro(new Error(texto));
+  });
+  promessa.catch(() => {});
+  return { promessa, cumprir, falhar };
 }
