@@ -43,7 +43,7 @@ export async function listen(): Promise<Server> {
         schema: versao(db),
         origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(a própria)'],
         turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
-        musica: 'desligada',
+        musica: montagem.musica ? 'ligada' : 'desligada',
         email: correio.configurado ? 'smtp' : 'desligado',
         doacoes: montagem.mercadoPago ? 'mercado pago' : 'pix manual',
       });
@@ -59,6 +59,7 @@ export function shutdown(sinal: string): void {
   encerrando = true;
   log('info', `recebi ${sinal} — encerrando`);
   for (const relogio of montagem.relogios) relogio.parar();
+  montagem.musica?.encerrarTudo();
   montagem.passagem.salvarPassagem();
   tempoReal.aoTrocarDeVersao();
   // Só às conexões deste processo: com Redis, as das outras instâncias não têm para onde ir.

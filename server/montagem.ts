@@ -32,6 +32,7 @@ import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
+import { montarMusica } from './musica/montar.ts';
 import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
@@ -88,6 +89,7 @@ export function montar(
       return canal && !amigos.dmBloqueada(canal.sala_id) ? canal : null;
     },
   });
+  const musica = montarMusica({ config, voz, salas, log });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId) && !amigos.dmBloqueada(salaId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
@@ -113,6 +115,7 @@ export function montar(
     anexos,
     sons,
     voz,
+    musica,
     transmissoes,
     push,
     atividades,
@@ -171,6 +174,7 @@ export function montar(
     salas,
     canais,
     voz,
+    musica,
     anexos,
     midia,
     exclusoes,
