@@ -86,7 +86,7 @@ export function criarPessoa(db: Banco, id: string): string {
        (id, email, usuario, senha_hash, cor, criado_em, nome_completo, nascimento, termos_aceitos_em)
      VALUES (?, ?, ?, '!', '#000000', 0, 'x', '1990-01-01', 1)`,
   ).run(id, `${id}@x.test`, id);
-  return new Contas(db).criarSessao(id, 'teste').token;
+  return new Contas(db).sessoes.criarSessao(id, 'teste').token;
 }
 
 /** Uma sala com estas pessoas, que já existem; a primeira é a dona. */

@@ -23,7 +23,7 @@ export function garantirFotoDoBot({ dbPath, contas, midia, log }: Opcoes): void 
     const guardada = conta.avatar ? midia.caminhoAbsoluto(conta.avatar) : null;
     if (guardada && existsSync(guardada) && readFileSync(guardada).equals(vinil)) return;
     const foto = midia.guardarAvatar(vinil, 'image/png', conta.avatar);
-    if (foto.ok) contas.definirAvatar(bot.ID, foto.caminho);
+    if (foto.ok) contas.perfil.definirAvatar(bot.ID, foto.caminho);
   } catch (erro) {
     log('warn', 'foto do bot de música', { err: mensagemDe(erro) });
   }

@@ -240,7 +240,7 @@ test('o Bot de Música tem a foto dele, mesmo depois de um backup que só trouxe
   expect((await ver()).status).toBe(200);
 
   const antiga = midia.guardarAvatar(PNG, 'image/png', api.contas.buscarUsuario(bot.ID)?.avatar);
-  if (antiga.ok) api.contas.definirAvatar(bot.ID, antiga.caminho);
+  if (antiga.ok) api.contas.perfil.definirAvatar(bot.ID, antiga.caminho);
   expect((await ver()).headers.get('content-length')).toBe(String(PNG.length));
   garantir();
   const vinil = statSync(join(import.meta.dirname, '..', 'musica', 'vinil.png')).size;

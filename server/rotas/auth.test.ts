@@ -76,7 +76,7 @@ test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela va
 
   const esqueci = (email: string) => pedir('POST', '/auth/esqueci', { email });
   expect(await esqueci('ninguem@x.test')).toEqual(await esqueci('dora@x.test'));
-  const token = api.contas.pedirRedefinicao('duda@x.test')?.token;
+  const token = api.contas.redefinicao.pedirRedefinicao('duda@x.test')?.token;
   const redefinir = (senha: string) => pedir('POST', '/auth/redefinir', { token, senha });
   const conferir = async () => (await pedir('POST', '/auth/redefinir/conferir', { token })).corpo.valido;
   expect([(await redefinir('curta')).status, await conferir()]).toEqual([400, true]);

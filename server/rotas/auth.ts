@@ -12,11 +12,12 @@ const RESPOSTA_ESQUECI =
 /** Criar conta, entrar, sair e recuperar a senha. */
 export function ligarAuth(contexto: Contexto): void {
   const { quadro, contas, config, log, correio, limites, ganchos, publico, baseDosLinks } = contexto;
+  const { registro, sessoes, redefinicao } = contas;
   const { aberta, nossa, daConta, banida } = quadro;
 
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
   function entrarNa(conta: Conta, req: Request, res: Response) {
-    const { token } = contas.criarSessao(conta.id, req.get('user-agent'));
+    const { token } = sessoes.criarSessao(conta.id, req.get('user-agent'));
     res.cookie(COOKIE, token, {
       httpOnly: true,
       secure: cookieSeguro(config),
@@ -34,7 +35,7 @@ export function ligarAuth(contexto: Contexto): void {
     const conferidos = conferirDados(dados);
     if (!conferidos.ok) return recusar(400, conferidos.erro, { menor: conferidos.menor === true });
     const { nomeCompleto, nascimento } = conferidos;
-    const criada = await contas.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
+    const criada = await registro.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
     if (!criada.ok) return recusar(400, criada.erro, 'erros' in criada ? { erros: criada.erros } : {});
     log('info', 'conta criada', { usuario: criada.usuario.usuario });
     return criado(entrarNa(criada.usuario, req, res));
@@ -43,7 +44,7 @@ export function ligarAuth(contexto: Contexto): void {
   aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    const entrada = await contas.autenticar(dados.email, dados.senha);
+    const entrada = await sessoes.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
@@ -52,14 +53,14 @@ export function ligarAuth(contexto: Contexto): void {
   });
 
   daConta.postParaSair('/auth/sair', ({ token, dados: { sessao }, res }) => {
-    if (sessao && sessao !== contas.nomeDaSessao(token)) return { ok: true };
-    contas.encerrarSessao(token);
+    if (sessao && sessao !== sessoes.nomeDaSessao(token)) return { ok: true };
+    sessoes.encerrarSessao(token);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
     if (!sessao) res.clearCookie(COOKIE, { path: '/' });
     return { ok: true };
   });
 
-  daConta.get('/auth/eu', ({ conta, token }) => ({ usuario: publico(conta), sessao: contas.nomeDaSessao(token) }));
+  daConta.get('/auth/eu', ({ conta, token }) => ({ usuario: publico(conta), sessao: sessoes.nomeDaSessao(token) }));
 
   nossa.post('/auth/esqueci', ({ dados, ip, req, depois }) => {
     const cheio = limites.esqueci(ip);
@@ -72,7 +73,7 @@ export function ligarAuth(contexto: Contexto): void {
     }
     // Tudo o que depende de haver uma conta vem depois da resposta: nem a demora pode contar.
     depois(async () => {
-      const pedido = contas.pedirRedefinicao(dados.email);
+      const pedido = redefinicao.pedirRedefinicao(dados.email);
       if (!pedido) return;
       const { usuario, token } = pedido;
       const link = `${base}/redefinir-senha#token=${token}`;
@@ -88,13 +89,13 @@ export function ligarAuth(contexto: Contexto): void {
 
   nossa.post(
     '/auth/redefinir/conferir',
-    ({ dados, ip }) => limites.login(ip) ?? { valido: contas.tokenRedefinicaoValido(dados.token) },
+    ({ dados, ip }) => limites.login(ip) ?? { valido: redefinicao.tokenRedefinicaoValido(dados.token) },
   );
 
   nossa.post('/auth/redefinir', async ({ dados, ip, req, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    const trocada = await contas.redefinirSenha(dados.token, dados.senha);
+    const trocada = await redefinicao.redefinirSenha(dados.token, dados.senha);
     if (!trocada.ok) return recusar(400, trocada.erro);
     const { usuario } = trocada;
     ganchos.aoEncerrarConta(usuario.id);

@@ -281,7 +281,7 @@ test('quem vai embora leva o que publicou, e nada disso fica, nem as fotos', asy
   expect(comunidade.publicacoes[0].criado_em).toMatch(/^\d{4}-\d\d-\d\dT/);
   expect(fotos().length).toBe(antes + 6);
 
-  await api.contas.excluir('anaf');
+  await api.contas.registro.excluir('anaf');
   expect((await bia.pedir('GET', deBia)).corpo.post).toMatchObject({ previa: [] });
   await api.exclusoes.continuar();
   expect(fotos().length).toBe(antes);

@@ -37,7 +37,7 @@ export function ligarConta(contexto: Contexto): void {
       const menor = conferidos.menor === true;
       return recusar(menor ? 403 : 400, conferidos.erro, { menor });
     }
-    const atualizada = contas.atualizarCadastro(conta.id, conferidos);
+    const atualizada = contas.registro.atualizarCadastro(conta.id, conferidos);
     return { usuario: publico(atualizada ?? conta) };
   });
 
@@ -70,8 +70,8 @@ export function ligarConta(contexto: Contexto): void {
     atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
     doacoes: doacoes.minhas(conta.id),
-    comunidade: comunidade.dadosDe(conta.id),
-    sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
+    comunidade: comunidade.pessoas.dadosDe(conta.id),
+    sessoes: contas.sessoes.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),
       aparelho: agente,
@@ -89,7 +89,7 @@ export function ligarConta(contexto: Contexto): void {
   daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    if (!(await contas.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');
@@ -101,7 +101,7 @@ export function ligarConta(contexto: Contexto): void {
     const conhecidos = amigos.quemTemNaLista(conta.id);
     transacao(salas.db, () => {
       for (const { id } of dela) salas.fechar(id);
-      contas.excluir(conta.id);
+      contas.registro.excluir(conta.id);
     });
     for (const { id, de } of dela) ganchos.aoExcluirSala(id, de);
     for (const { id } of outras) {

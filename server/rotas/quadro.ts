@@ -118,7 +118,7 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
 
   const comSessao: Porta<DaConta> = ({ req }) => {
     const token = tokenDaRequisicao(req);
-    const conta = contas.usuarioPorToken(token);
+    const conta = contas.sessoes.usuarioPorToken(token);
     return conta && token ? { conta, token } : semConta();
   };
 

@@ -23,7 +23,7 @@ export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal):
         log('warn', 'tempo real recusado a outra origem', { origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
-      const conta = contas.usuarioPorToken(tokenDoHandshake(conexao.handshake));
+      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake));
       if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));

@@ -111,7 +111,7 @@ test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', asyn
 
 test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async () => {
   const { ana, bia, salaId } = await amigas();
-  tr.contas.definirStatus('bia', 'invisivel');
+  tr.contas.perfil.definirStatus('bia', 'invisivel');
   bia.socket.close();
   await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));

@@ -140,7 +140,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
-    tentar('sessões expiradas', () => contas.limparSessoesExpiradas());
+    tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {
       const quantos = anexos.expirarVencidos();

@@ -57,18 +57,18 @@ interface Opcoes {
   now?: () => number;
 }
 
-/** O que toda a comunidade pergunta: quem modera, quem está suspenso, e quem se vê. */
+/** O que toda a comunidade pergunta: quem modera e quem está suspenso. */
 export class ComunidadeBase {
-  protected readonly db: Banco;
+  readonly db: Banco;
+  readonly now: () => number;
   protected readonly contas: Contas;
   protected readonly salas: Salas;
-  protected readonly now: () => number;
 
   constructor(db: Banco, { contas, salas, now = Date.now }: Opcoes) {
     this.db = db;
+    this.now = now;
     this.contas = contas;
     this.salas = salas;
-    this.now = now;
   }
 
   ehModerador(usuarioId: string): boolean {
@@ -77,9 +77,5 @@ export class ComunidadeBase {
 
   banimento(usuarioId: string): Banimento | null {
     return this.contas.banimento(usuarioId) ?? null;
-  }
-
-  protected quantos(consulta: string, ...valores: (string | number)[]): number {
-    return this.db.prepare<{ n: number }>(`SELECT count(*) AS n FROM ${consulta}`).get(...valores)?.n ?? 0;
   }
 }

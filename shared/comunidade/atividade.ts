@@ -1,7 +1,8 @@
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type { AvisoDaComunidade, TipoDeAviso } from '../protocolo/comunidade.ts';
 import { cortar } from '../regras/texto.ts';
-import { autorDe, ComunidadeBase, EM_NOME_DE, LIMITES } from './base.ts';
+import { autorDe, EM_NOME_DE, LIMITES } from './base.ts';
+import { Parte } from './parte.ts';
 
 const TRECHO = 140;
 
@@ -45,9 +46,9 @@ const comoAviso = (linha: LinhaDeAviso): AvisoDaComunidade => ({
 });
 
 /** O que os outros fizeram com o que é da pessoa. */
-export class ComunidadeComAvisos extends ComunidadeBase {
+export class Atividade extends Parte {
   /** Ninguém é avisado do que fez, nem do que faz quem escondeu ou bloqueou, ou de quem foi bloqueado. */
-  protected avisar({ tipo, para, de, postId, comentarioId = null, emoji }: Feito): AvisoDaComunidade | null {
+  avisar({ tipo, para, de, postId, comentarioId = null, emoji }: Feito): AvisoDaComunidade | null {
     if (para === de) return null;
     const calado = this.db
       .prepare(
