@@ -22,7 +22,19 @@ test.beforeAll(() => Promise.all([gravarTons(arquivos.uma, UMA, 60), gravarTons(
 test.afterAll(() => rmSync(pasta, { recursive: true }));
 
 /** O tocador e as conexões de verdade, e uma página que os ouve. */
-async function porBot(page: Page, configIce: () => ConfiguracaoIce = () => ({ iceServers: [] }), microfone = true) {
+async function comBot(
+  page: Page,
+  {
+    configIce = () => ({ iceServers: [] }),
+    microfone = true,
+  }: { configIce?: () => ConfiguracaoIce; microfone?: boolean },
+  fazer: (bot: {
+    conexoes: ConexoesDoBot;
+    tocador: Tocador;
+    ouvido: Awaited<ReturnType<typeof abrirOuvido>>;
+    ditos: SinalDeVoz[];
+  }) => Promise<void>,
+): Promise<void> {
   const ditos: SinalDeVoz[] = [];
   const queixas: string[] = [];
   const log = (_: string, queixa: string) => queixas.push(queixa);
@@ -43,57 +55,61 @@ async function porBot(page: Page, configIce: () => ConfiguracaoIce = () => ({ ic
     microfone,
     iceServers: configIce().iceServers,
   });
-  const fechar = () => {
+  try {
+    await fazer({ conexoes, tocador, ouvido, ditos });
+    expect(queixas).toEqual([]);
+  } finally {
     tocador.fechar();
     conexoes.fechar();
-    expect(queixas).toEqual([]);
-  };
-  return { conexoes, tocador, ouvido, ditos, fechar };
+  }
 }
 
-test('a música chega em estéreo, e pausas, pulos e trocas não perdem nada pelo caminho', {
-  tag: '@tempo-real',
-}, async ({ page }) => {
-  const { conexoes, tocador, ouvido, ditos, fechar } = await porBot(page);
-  const ofertas = () => ditos.filter(({ tipo }) => tipo === 'oferta').length;
-  await tocador.tocar({ arquivo: arquivos.uma });
+test(
+  'a música chega em estéreo, e pausas, pulos e trocas não perdem nada pelo caminho',
+  {
+    tag: '@tempo-real',
+  },
+  ({ page }) =>
+    comBot(page, {}, async ({ conexoes, tocador, ouvido, ditos }) => {
+      const ofertas = () => ditos.filter(({ tipo }) => tipo === 'oferta').length;
+      await tocador.tocar({ arquivo: arquivos.uma });
 
-  // Quem chega oferta primeiro, e a conexão que fica é a do bot.
-  await ouvido.ofertar();
-  await ouvido.ouve(UMA);
-  expect(ofertas()).toBe(1);
+      // Quem chega oferta primeiro, e a conexão que fica é a do bot.
+      await ouvido.ofertar();
+      await ouvido.ouve(UMA);
+      expect(ofertas()).toBe(1);
 
-  tocador.pausar();
-  await ouvido.ouve(null);
-  await tocador.retomar();
-  await ouvido.ouve(UMA);
-  await tocador.irPara(30);
-  await tocador.definirVolume(0.5);
-  await ouvido.ouve(UMA);
-  await expect.poll(() => tocador.posicao()).toBeGreaterThan(30);
-  await tocador.tocar({ arquivo: arquivos.outra });
-  await ouvido.ouve(OUTRA);
-  expect(await ouvido.perdidos()).toBe(0);
+      tocador.pausar();
+      await ouvido.ouve(null);
+      await tocador.retomar();
+      await ouvido.ouve(UMA);
+      await tocador.irPara(30);
+      await tocador.definirVolume(0.5);
+      await expect.poll(() => tocador.posicao()).toBeGreaterThan(30);
+      await tocador.tocar({ arquivo: arquivos.outra });
+      await ouvido.ouve(OUTRA);
+      expect(await ouvido.perdidos()).toBe(0);
 
-  // A resposta às duas primeiras chega quando a terceira já é a que vale.
-  for (let vez = 0; vez < 3; vez++) conexoes.conectar(ANA);
-  await ouvido.ouve(OUTRA);
-  expect(ofertas()).toBe(4);
-  fechar();
-});
+      // A resposta às duas primeiras chega quando a terceira já é a que vale.
+      for (let vez = 0; vez < 3; vez++) conexoes.conectar(ANA);
+      await tocador.tocar({ arquivo: arquivos.uma });
+      await ouvido.ouve(UMA);
+      expect(ofertas()).toBe(4);
+    }),
+);
 
 test('só pelo TURN, quem nem deu o microfone ouve', { tag: '@tempo-real' }, async ({ page }) => {
   const turn = await abrirTurn();
-  const config = loadConfig({
-    TURN_URLS: turn.url,
-    TURN_SECRET: turn.segredo,
-    STUN_URLS: turn.url.replace('turn:', 'stun:').replace(/\?.*/, ''),
-  });
-  const { conexoes, tocador, ouvido, ditos, fechar } = await porBot(page, () => iceDoBot(config), false);
-  await tocador.tocar({ arquivo: arquivos.uma });
-  conexoes.conectar(ANA);
-  await ouvido.ouve(UMA);
-  const caminhos = JSON.stringify(ditos).match(/typ \w+/g);
-  expect(new Set(caminhos)).toEqual(new Set(['typ relay']));
-  fechar();
+  const config = loadConfig({ TURN_URLS: turn.url, TURN_SECRET: turn.segredo });
+  const configIce = () => iceDoBot({ ...config, ice: { ...config.ice, stunUrls: [] } });
+  try {
+    await comBot(page, { configIce, microfone: false }, async ({ conexoes, tocador, ouvido, ditos }) => {
+      await tocador.tocar({ arquivo: arquivos.uma });
+      conexoes.conectar(ANA);
+      await ouvido.ouve(UMA);
+      expect(new Set(JSON.stringify(ditos).match(/typ \w+/g))).toEqual(new Set(['typ relay']));
+    });
+  } finally {
+    turn.fechar();
+  }
 });

@@ -152,7 +152,8 @@ export class Tocador extends EventEmitter<Eventos> {
         '-ssrc',
         String(this.fluxo.novoEmissor()),
       ],
-      ...['-f', 'rtp', `rtp://127.0.0.1:${porta}?rtcpport=${porta}&pkt_size=1200`],
+      // Ligado à porta, ele acaba sozinho quando ninguém mais a ouve: também depois de o servidor cair de repente.
+      ...['-f', 'rtp', `rtp://127.0.0.1:${porta}?rtcpport=${porta}&pkt_size=1200&connect=1`],
     ];
     const naoAbriu = (erro: unknown) =>
       this.acabar(rodada, () => {
