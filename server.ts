@@ -86,9 +86,10 @@ export function shutdown(sinal: string): void {
 
 if (principal) {
   for (const sinal of ['SIGTERM', 'SIGINT']) process.on(sinal, () => shutdown(sinal));
-  // Os envios que ainda chegavam não continuam em outro processo, nem depois de uma saída forçada ou de uma exceção.
+  // Os envios que ainda chegavam e a música não continuam sem este processo, nem depois de uma saída forçada ou de uma exceção.
   process.on('exit', () => {
     for (const { pasta } of [anexos, midia]) pasta.largarTemporarios();
+    montagem.musica?.encerrarTudo();
   });
   listen().catch((falha) => {
     log('error', 'falha ao subir', { err: pilhaDe(falha) });

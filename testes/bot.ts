@@ -83,9 +83,6 @@ export function criarBot({ maxSessoes = 10 } = {}) {
       return faixa.download.arquivo;
     },
     descartar,
-    encerrar: () => {
-      for (const { falhar } of [...buscas, ...arquivos]) falhar('cancelado');
-    },
   };
 
   const tocadores: TocadorDeMentira[] = [];

@@ -47,7 +47,6 @@ export class Musica {
   readonly remoto: BaixadorRemoto;
   private readonly voz: Voz;
   private readonly salas: Salas;
-  private readonly youtube: Youtube;
   private readonly espaco: Espaco;
   private readonly sessoes: Sessoes;
   private readonly pedir: Pedir;
@@ -67,7 +66,6 @@ export class Musica {
     const { avisos } = this;
     this.voz = voz;
     this.salas = salas;
-    this.youtube = youtube;
     this.espaco = espaco;
     this.remoto = new BaixadorRemoto({
       raiz: pastaRemoto,
@@ -171,7 +169,6 @@ export class Musica {
     this.vigia.parar();
     this.sessoes.fechar();
     this.remoto.encerrar();
-    this.youtube.encerrar();
     this.espaco.fechar();
   }
 }

@@ -307,6 +307,7 @@ test('de saída, o bot não começa mais nada e não deixa nada para trás', asy
   casa.dito.splice(0);
   const pedida = casa.escrever('ana', '/play lua');
   casa.musica.encerrarTudo();
+  await casa.naoAchou('lua', 'cancelado');
   const problema = 'O Bot de Música teve um problema. Tente de novo.';
   expect(await pedida).toBe(problema);
   expect(await casa.escrever('ana', '/play mar')).toBe(problema);
