@@ -314,3 +314,53 @@ test('de saída, o bot não começa mais nada e não deixa nada para trás', asy
   expect([casa.dito, casa.cancelados, casa.cartoes.at(-1), vi.getTimerCount()]).toEqual([[], ['sol'], null, 0]);
   expect(casa.voz.doCanal('s-voz').map(({ socketId }) => socketId)).toEqual(['ana']);
 });
+
+test('um aplicativo que não responde dá lugar ao servidor, e não volta a servir aos outros', async () => {
+  const casa = criarBot();
+  const { musica, pedidosAoApp, escrever } = casa;
+  for (const pessoa of ['ana', 'bia']) casa.naVoz(pessoa);
+  musica.remoto.registrar('app-da-bia', 'bia');
+  const pedida = escrever('ana', '/play sol');
+  const [[socketId, , { pedido }] = ['', '', { pedido: '' }]] = pedidosAoApp;
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect([socketId, pedidosAoApp.at(-1)]).toEqual(['app-da-bia', ['app-da-bia', 'musica:cancelar', { pedido }]]);
+  await casa.naoAchou('sol', 'O YouTube bloqueou o servidor por um tempo. Tente de novo daqui a pouco.');
+  expect(await pedida).toMatch(/^O YouTube bloqueou o servidor/);
+
+  // Sem nenhum aplicativo a quem pedir, quem é bloqueado sabe como passar por isso.
+  const outra = escrever('ana', '/play sol');
+  await casa.naoAchou('sol', 'O YouTube bloqueou o servidor por um tempo. Tente de novo daqui a pouco.');
+  expect(await outra).toMatch('Peça a música pelo app desktop do Quorbel');
+  escrever('bia', '/play lua');
+  expect(pedidosAoApp.at(-1)?.slice(0, 2)).toEqual(['app-da-bia', 'musica:baixar']);
+});
+
+test('quando o aplicativo falha no meio do som, o servidor baixa a música uma vez só', async () => {
+  const casa = criarBot();
+  const { musica, pedidosAoApp } = casa;
+  casa.naVoz('ana');
+  await casa.tocar('ana', 'sol');
+  musica.remoto.registrar('app', 'ana');
+  const achar = async (titulo: string) => {
+    const pedida = casa.escrever('ana', `/play ${titulo}`);
+    const pedido = pedidosAoApp.at(-1)?.[2].pedido ?? '';
+    musica.remoto.aoDados('app', { pedido, dados: { id: 'abcdef', title: titulo } });
+    await pedida;
+    return pedido;
+  };
+  const lua = await achar('lua');
+  const mar = await achar('mar');
+  // A lua já se baixava à espera da vez; agora é a vez dela, e o aplicativo falha para os dois que a esperam.
+  await casa.escrever('ana', '/skip');
+  musica.remoto.aoFalhar('app', { pedido: lua, erro: 'sem espaço' });
+  await casa.assentar();
+  expect(casa.arquivos.map(({ oQue }) => oQue)).toEqual(['lua']);
+  await casa.baixou('lua');
+  expect(casa.tocador.atual?.arquivo).toBe('/lua');
+
+  // O que já saiu da fila ninguém baixa.
+  musica.remoto.aoFalhar('app', { pedido: mar });
+  await casa.escrever('ana', '/clear');
+  await casa.assentar();
+  expect(casa.arquivos).toEqual([]);
+});

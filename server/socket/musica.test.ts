@@ -1,5 +1,8 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
 import { type Cliente, criarSala } from '../../testes/tempo-real.ts';
 
@@ -7,13 +10,11 @@ const MUSICA_YTDLP = join(import.meta.dirname, '..', '..', 'testes', 'yt-dlp.mjs
 const BOT = 'bot-musica';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
-beforeEach(async () => {
-  api = await subirApi({ MUSICA_YTDLP, STUN_URLS: ',' });
-});
 afterEach(() => api.fechar());
 
 /** Ana e Bia na voz de uma sala com o bot, cada uma com a sala aberta. */
-async function chamada() {
+async function chamada(ambiente = {}) {
+  api = await subirApi({ MUSICA_YTDLP, STUN_URLS: ',', ...ambiente });
   const [ana, bia] = [api.pessoa('ana'), api.pessoa('bia')];
   const sala = criarSala(api.db, 'ana', 'bia');
   await ana.pedir('POST', `/salas/${sala.id}/bot-musica`);
@@ -28,9 +29,9 @@ async function chamada() {
   return { ana, bia, naAna, naBia, sala, escrever, socketDoBot: `${BOT}:${sala.id}` };
 }
 
-/** O que chegou de um tipo de aviso, esperando por ele. */
-const ate = (quem: Cliente, evento: Parameters<Cliente['ouviuDe']>[0]) =>
-  expect.poll(() => quem.ouviuDe(evento), { timeout: 10_000 });
+/** A última coisa que se leu na conversa, esperando por ela. */
+const lida = (quem: Cliente) =>
+  expect.poll(async () => (await quem.ouviuDe('chat:mensagem')).at(-1)?.mensagem, { timeout: 10_000 });
 
 test('o bot entra na voz como mais um, conta no chat o que toca, e sai com quem o tira', async () => {
   const { bia, naAna, naBia, sala, escrever, socketDoBot } = await chamada();
@@ -50,7 +51,7 @@ test('o bot entra na voz como mais um, conta no chat o que toca, e sai com quem 
   expect(await pedida).toEqual({ ok: true });
 
   const tocando = '🎶 Tocando agora: canção 600hz 3s (0:03) — Canal de Teste\n📨 Pedido por ana\nhttps://';
-  await ate(naBia, 'chat:mensagem').toMatchObject([{ mensagem: { usuario_id: BOT, bot: true } }]);
+  await lida(naBia).toMatchObject({ usuario_id: BOT, bot: true });
   const { corpo } = await bia.pedir('GET', `/salas/${sala.id}/mensagens?canal=${sala.texto}`);
   const mensagens = corpo.mensagens as { texto: string }[];
   expect(mensagens.map(({ texto }) => texto)).toEqual(['já vem', expect.stringContaining(tocando)]);
@@ -72,16 +73,24 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   const { bia, ana, naAna, naBia, escrever } = await chamada();
   naBia.socket.emit('musica:sou-baixador');
   await naBia.ouviu();
-  const pedida = escrever(naAna, '/play chuva');
-  const [{ pedido = '', consulta } = {}] = await naBia.ouviuDe('musica:baixar');
-  expect(consulta).toBe('ytsearch1:chuva');
-
-  const parte = (quem: typeof bia, posicao: string, pedaco: string, final = '0') =>
+  let pedido = '';
+  const pedir = async (oQue: string) => {
+    const pedida = escrever(naAna, `/play ${oQue}`);
+    const [aoApp] = await naBia.ouviuDe('musica:baixar');
+    expect(aoApp?.consulta).toBe(`ytsearch1:${oQue}`);
+    pedido = aoApp?.pedido ?? '';
+    return pedida;
+  };
+  /** Um pedaço do som, que pode parecer outra coisa. */
+  const parte = (quem: typeof bia, posicao: string, pedaco: string | Buffer, final = '0') =>
     quem.pedir('POST', `/musica/pedidos/${pedido}`, Buffer.from(pedaco), {
       'x-posicao': posicao,
       'x-final': final,
       'content-type': 'application/json',
     });
+
+  const pedida = pedir('chuva');
+  await expect.poll(() => pedido).not.toBe('');
   expect((await parte(bia, '0', '{}')).status).toBe(404);
   const dados = { id: 'abcdef', title: 'Chuva\n\nno telhado', duration: 9e9, webpage_url: 'https://mau.test/x' };
   naAna.socket.emit('musica:dados', { pedido, dados: { id: 'outra1' } });
@@ -92,7 +101,30 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   expect(await parte(bia, '0', '{"a":')).toMatchObject({ status: 200, corpo: { recebido: 5 } });
   // Uma parte repetida estragaria o som: o pedido acaba, e o servidor baixa a mesma música.
   expect(await parte(bia, '', '{"a":')).toMatchObject({ status: 409, corpo: { erro: 'Fora de ordem.' } });
-  await ate(naAna, 'chat:mensagem').toMatchObject([
-    { mensagem: { texto: expect.stringMatching(/^🎶 Tocando agora: Chuva no telhado \(3:00:00\)\n.*\n.*abcdef$/) } },
-  ]);
+  await lida(naAna).toMatchObject({
+    texto: expect.stringMatching(/^🎶 Tocando agora: Chuva no telhado \(3:00:00\)\n.*\n.*abcdef$/),
+  });
+
+  pedido = '';
+  const outra = pedir('sol');
+  await expect.poll(() => pedido).not.toBe('');
+  naBia.socket.emit('musica:dados', { pedido, dados: { id: 'ghijkl', title: 'Sol' } });
+  expect(await outra).toEqual({ ok: true });
+  const som = execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=d=60', '-f', 'ogg', '-']);
+  expect((await parte(bia, '0', som.subarray(0, 1000))).corpo).toEqual({ recebido: 1000 });
+  expect((await parte(bia, '1000', som.subarray(1000), '1')).corpo).toEqual({ ok: true });
+  const guardado = join(tmpdir(), 'quorbel-musica-apps', String(process.pid), `${pedido}.audio`);
+  expect(readFileSync(guardado)).toEqual(som);
+  await naAna.ouviu();
+  await escrever(naAna, '/skip');
+  await lida(naAna).toMatchObject({ texto: expect.stringContaining('agora: Sol') });
+  await escrever(naAna, '/stop');
+  expect(existsSync(guardado)).toBe(false);
+});
+
+test('num servidor sem o bot, um comando é uma mensagem como as outras', async () => {
+  const { ana, naAna, escrever } = await chamada({ MUSICA_ATIVA: '0' });
+  expect(await escrever(naAna, '/play chuva')).toMatchObject({ ok: true, mensagem: { texto: '/play chuva' } });
+  const parte = await ana.pedir('POST', '/musica/pedidos/x', Buffer.from('som'));
+  expect([parte.status, parte.corpo.erro]).toEqual([404, 'Bot de Música desligado.']);
 });
