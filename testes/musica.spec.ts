@@ -118,6 +118,8 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   await expect(ana.getByText('⚠️ Não consegui tocar essa música. Pulando "estragado".')).toBeVisible();
   await expect(ana.getByText('✅ A fila acabou. Peça mais com /play!')).toBeVisible();
   await ouvem(null, ana);
+  // Nenhum som fica no disco depois da música dele.
+  expect(readdirSync(join(TMPDIR, 'quorbel-musica', String(velho.processo.pid)))).toEqual([]);
 
   // Alguém leva o bot para outro canal, e quem quer ouvir vai atrás.
   await escrever(ana, '/play sol 700hz 120s');

@@ -3,8 +3,10 @@ import type { Voz } from '../../shared/voz.ts';
 import { BUSCA } from '../../shared/yt-dlp.ts';
 import { CANCELADO, type Faixa } from './faixas.ts';
 import type { BaixadorRemoto } from './remoto.ts';
-import { interpretar } from './textos.ts';
+import type { PedidoDeMusica } from './textos.ts';
 import type { Achado, Youtube } from './youtube.ts';
+
+export type OQueBuscar = Exclude<PedidoDeMusica, { tipo: 'invalido' }>;
 
 interface Opcoes {
   voz: Voz;
@@ -27,13 +29,12 @@ export function criarDownloads({ voz, youtube, remoto, log }: Opcoes) {
   }
 
   return {
-    async buscar(texto: string, usuarioId: string, canalId: string): Promise<Achado> {
-      const pedido = interpretar(texto);
-      if (pedido.tipo === 'invalido') throw new Error(pedido.erro);
-      const ehPlaylist = pedido.tipo === 'link' && pedido.playlist;
-      const app = ehPlaylist ? null : ajudante(usuarioId, canalId);
+    async buscar(oQue: OQueBuscar, usuarioId: string, canalId: string): Promise<Achado> {
+      const texto = oQue.tipo === 'link' ? oQue.url : oQue.termo;
+      // Uma playlist se lista sem tocar nos vídeos dela, e isso o YouTube não recusa a ninguém.
+      const app = oQue.tipo === 'link' && oQue.playlist ? null : ajudante(usuarioId, canalId);
       if (app) {
-        const download = remoto.baixar(app, pedido.tipo === 'link' ? pedido.url : BUSCA + pedido.termo);
+        const download = remoto.baixar(app, oQue.tipo === 'link' ? texto : BUSCA + texto);
         try {
           return { faixas: [{ ...(await download.dados), download }] };
         } catch (erro) {

@@ -24,6 +24,9 @@ test('uma música pedida se ouve, a próxima vem atrás, e o bot vai embora depo
   casa.naVoz('ana');
   casa.naVoz('bia');
 
+  expect(await escrever('ana', '/play https://outro.test/x')).toMatch(/^Por enquanto só toco links do YouTube/);
+  expect(casa.voz.doCanal('s-voz')).toHaveLength(2);
+
   const pedida = escrever('ana', '/play   sol\n e mar');
   expect(casa.voz.canalDoSocket(bot.socketDaSala('s'))).toBe('s-voz');
   expect(casa.conectados).toEqual(['ana', 'bia']);

@@ -9,6 +9,7 @@ import { descartar } from './faixas.ts';
 import { descrever } from './mostrar.ts';
 import type { SessaoDeMusica } from './sessao.ts';
 import { FORA_DA_VOZ, PROBLEMA, type Sessoes } from './sessoes.ts';
+import { interpretar } from './textos.ts';
 import type { Achado } from './youtube.ts';
 
 const MAX_FILA = 200;
@@ -97,6 +98,8 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
     if (recusa) return falha(recusa);
     if ((sessoes.da(salaId)?.fila.length ?? 0) >= MAX_FILA) return falha(FILA_CHEIA);
     if (buscando.has(usuario.id)) return falha('Espere a busca anterior terminar.');
+    const oQue = interpretar(termo);
+    if (oQue.tipo === 'invalido') return falha(oQue.erro);
     const chegada = sessoes.levar(salaId, ondeEsta, canalId);
     if (!chegada.ok) return chegada;
 
@@ -104,7 +107,7 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
     const tirarCartao = porCartao(salaId, canalId, `🔎 Procurando "${encurtar(termo)}"…`);
     buscando.add(usuario.id);
     sessao.buscas++;
-    const achado = await downloads.buscar(termo, usuario.id, ondeEsta).catch((erro) => falha(mensagemDe(erro)));
+    const achado = await downloads.buscar(oQue, usuario.id, ondeEsta).catch((erro) => falha(mensagemDe(erro)));
     buscando.delete(usuario.id);
     sessao.buscas--;
 
