@@ -124,10 +124,14 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   // Alguém leva o bot para outro canal, e quem quer ouvir vai atrás.
   await escrever(ana, '/play sol 700hz 120s');
   await ouvem(700, ana, duda);
-  await ana.locator('.voz-pessoa', { hasText: 'Bot de Música' }).hover();
-  await ana.mouse.down();
-  await canal(ana, 'Biblioteca').hover();
-  await canal(ana, 'Biblioteca').hover({ position: { x: 40, y: 10 } });
+  await expect(async () => {
+    await ana.mouse.up();
+    await ana.locator('.voz-pessoa', { hasText: 'Bot de Música' }).hover();
+    await ana.mouse.down();
+    await canal(ana, 'Biblioteca').hover();
+    await canal(ana, 'Biblioteca').hover({ position: { x: 40, y: 10 } });
+    await expect(canal(ana, 'Biblioteca')).toHaveClass(/solta-aqui/, { timeout: 1000 });
+  }).toPass();
   await ana.mouse.up();
   await ouvem(null, duda);
   await canal(duda, 'Biblioteca').click();
@@ -147,6 +151,11 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   await ouvem(1600, duda);
   await expect(ana.locator('.msg-texto')).toHaveCount(dito + 1);
   expect([queixasDe(velho), queixasDe(novo)]).toEqual([['ffmpeg terminou com erro'], []]);
+
+  // Nem quando o servidor cai sem poder fechar nada.
+  expect(programasEm(TMPDIR)).toEqual(['ffmpeg']);
+  novo.processo.kill('SIGKILL');
+  await expect.poll(() => programasEm(TMPDIR)).toEqual([]);
   await Promise.all([velho.parar(), novo.parar()]);
   rmSync(pasta, { recursive: true });
 });
