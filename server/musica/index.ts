@@ -1,5 +1,4 @@
 import * as bot from '../../shared/bot-musica.ts';
-import type { Log } from '../../shared/log.ts';
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
 import { aCada, type Relogio } from '../../shared/relogio.ts';
 import type { Salas } from '../../shared/salas/index.ts';
@@ -20,18 +19,15 @@ import type { Youtube } from './youtube.ts';
 
 const VIGIA_MS = 15_000;
 
-export type { GanchosDoBot } from './ganchos.ts';
 export { FORA_DA_VOZ, PROBLEMA } from './sessoes.ts';
 
-interface Opcoes extends Pick<Casa, 'criarTocador' | 'criarConexoes' | 'log'> {
-  voz: Voz;
+interface Opcoes extends Pick<Casa, 'voz' | 'criarTocador' | 'criarConexoes' | 'log'> {
   salas: Salas;
   youtube: Youtube;
   espaco: Espaco;
   /** Onde ficam os sons que os aplicativos mandam. */
   pastaRemoto: string;
   maxSessoes: number;
-  log: Log;
   agora?: () => number;
 }
 
@@ -145,7 +141,10 @@ export class Musica {
 
   aoSairDaVoz({ canalId, salaId, socketId }: ParticipanteDaSala): void {
     const sessao = this.sessoes.da(salaId);
-    if (!bot.ehSocket(socketId) && sessao?.lugar.canalId === canalId) sessao.aoSairGente(socketId);
+    if (sessao?.lugar.canalId !== canalId) return;
+    // O bot só ainda se crê no canal de onde o tiraram: de onde sai por si, ele já sabe.
+    if (bot.ehSocket(socketId)) sessao.encerrar();
+    else sessao.aoSairGente(socketId);
   }
 
   /** Alguém leva o bot a outro canal, ou o tira da voz. */

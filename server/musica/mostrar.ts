@@ -32,7 +32,7 @@ export const mostrarAndamento = (faixa: Faixa, { posicao, pausado }: Andamento):
     `📨 Pedido por ${pedinteDe(faixa)}`,
   ].join('\n');
 
-export function barraDeProgresso(posicao: number, duracao: number): string {
+function barraDeProgresso(posicao: number, duracao: number): string {
   if (duracao <= 0) return `⏱️ ${formatarDuracao(posicao)}`;
   const casa = Math.min(CASAS - 1, Math.floor((posicao / duracao) * CASAS));
   const barra = `${'▬'.repeat(casa)}🔘${'▬'.repeat(CASAS - 1 - casa)}`;

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,7 +34,7 @@ const lida = (quem: Cliente) =>
   expect.poll(async () => (await quem.ouviuDe('chat:mensagem')).at(-1)?.mensagem, { timeout: 10_000 });
 
 test('o bot entra na voz como mais um, conta no chat o que toca, e sai com quem o tira', async () => {
-  const { bia, naAna, naBia, sala, escrever, socketDoBot } = await chamada();
+  const { ana, bia, naAna, naBia, sala, escrever, socketDoBot } = await chamada();
   // A música se procura, e as mensagens que vêm depois do comando não esperam por ela.
   const pedida = escrever(naAna, '/play canção 600hz 3s');
   await escrever(naAna, 'já vem');
@@ -67,6 +67,14 @@ test('o bot entra na voz como mais um, conta no chat o que toca, e sai com quem 
   expect(await mover(naAna)).toEqual({ ok: true });
   expect(await naBia.ouviuDe('voz:saiu')).toContainEqual({ canalId: sala.voz, socketId: socketDoBot });
   expect(await mover(naAna)).toEqual({ ok: false, erro: 'O Bot de Música não está na voz.' });
+
+  // Tirado da sala, ele se cala na hora, e sem uma palavra.
+  await escrever(naAna, '/play chuva');
+  await lida(naBia).toMatchObject({ texto: expect.stringContaining('agora: chuva') });
+  await ana.pedir('DELETE', `/salas/${sala.id}/bot-musica`);
+  const depois = (await naBia.ouviu()).map(([nome]) => nome);
+  expect([depois.includes('voz:saiu'), depois.includes('chat:mensagem')]).toEqual([true, false]);
+  await expect.poll(() => spawnSync('pgrep', ['-P', String(process.pid), 'ffmpeg']).status).toBe(1);
 });
 
 test('o aplicativo de alguém busca a música e manda o som, e o servidor a busca se ele não conseguir', async () => {
