@@ -23,6 +23,17 @@ const DESTE_PROCESSO = randomBytes(4).toString('hex');
 
 export const DISCO_CHEIO = 'O servidor está sem espaço para guardar arquivos agora. Tente mais tarde.';
 
+/** Quanto ainda cabe, e o que dizer do que passa disso. */
+export interface Lugar {
+  livre: number;
+  cheio: string;
+}
+
+const MIB = 1024 ** 2;
+/** Um limite como as pessoas o leem. */
+export const porExtenso = (bytes: number): string =>
+  bytes % (1024 * MIB) === 0 ? `${bytes / 1024 / MIB} GB` : `${bytes / MIB} MB`;
+
 /** O nome de um arquivo guardado: nada que uma pessoa escreva chega ao disco. */
 export const nomeAoAcaso = (bytes: number): string => randomBytes(bytes).toString('base64url');
 
@@ -98,8 +109,19 @@ export class Pasta {
   }
 
   /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele. */
-  temporario(): string {
-    return join(this.raiz, PASTA_TMP, DESTE_PROCESSO + randomBytes(8).toString('hex'));
+  temporario(dono = ''): string {
+    return join(this.raiz, PASTA_TMP, `${DESTE_PROCESSO}${randomBytes(8).toString('hex')}.${dono}`);
+  }
+
+  /** Quanto já chegou dos outros arquivos que a pessoa manda agora: no disco, vale tanto quanto o que já está guardado. */
+  chegandoDe(dono: string, alem: string): number {
+    const outros = readdirSync(join(this.raiz, PASTA_TMP)).filter(
+      (nome) => nome.endsWith(`.${dono}`) && nome !== basename(alem),
+    );
+    const tamanhos = outros.map(
+      (nome) => statSync(join(this.raiz, PASTA_TMP, nome), { throwIfNoEntry: false })?.size ?? 0,
+    );
+    return tamanhos.reduce((total, tamanho) => total + tamanho, 0);
   }
 
   /** O que uma queda deixou pela metade. Só sai o que parou: a versão anterior ainda pode estar recebendo ao lado. */

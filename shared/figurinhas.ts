@@ -12,8 +12,10 @@ import {
   WEBP,
 } from './arquivos.ts';
 import type { Banco } from './db/banco.ts';
+import { limparConteudo } from './formatos/index.ts';
 import type { Figurinha } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
+import { PIXELS_MAX, pixelsDemais } from './regras/imagens.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */
@@ -89,6 +91,7 @@ export class Figurinhas {
     if (!temAssinatura(conhecido, conteudo)) {
       return falha('O conteúdo do arquivo não corresponde a uma imagem válida.');
     }
+    if (limparConteudo(conteudo) > PIXELS_MAX.aVista) return falha(pixelsDemais(PIXELS_MAX.aVista));
     if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
     const { total, repetido } = this.acervo.lugar(salaId, nome);
     if (total >= LIMITES.porSala) {
