@@ -44,6 +44,6 @@ export function blocoPng(nome: string, conteudo: string): string {
 
 export const png = (largura: number, altura: number, blocos = ''): Buffer =>
   Buffer.from(
-    `\x89PNG\r\n\x1a\n${blocoPng('IHDR', `${numero(largura, 4)}${numero(altura, 4)}\x08\x06\0\0\0`)}${blocos}${blocoPng('IEND', '')}`,
+    `\x89PNG\r\n\x1a\n${blocoPng('IHDR', `${numero(largura, 4)}${numero(altura, 4)}\x01\0\0\0\0`)}${blocos}${blocoPng('IEND', '')}`,
     'latin1',
   );
