@@ -115,13 +115,9 @@ export class Pasta {
 
   /** Quanto já chegou dos outros arquivos que a pessoa manda agora: no disco, vale tanto quanto o que já está guardado. */
   chegandoDe(dono: string, alem: string): number {
-    const outros = readdirSync(join(this.raiz, PASTA_TMP)).filter(
-      (nome) => nome.endsWith(`.${dono}`) && nome !== basename(alem),
-    );
-    const tamanhos = outros.map(
-      (nome) => statSync(join(this.raiz, PASTA_TMP, nome), { throwIfNoEntry: false })?.size ?? 0,
-    );
-    return tamanhos.reduce((total, tamanho) => total + tamanho, 0);
+    return this.temporarios()
+      .filter((caminho) => caminho.endsWith(`.${dono}`) && caminho !== alem)
+      .reduce((total, caminho) => total + (statSync(caminho, { throwIfNoEntry: false })?.size ?? 0), 0);
   }
 
   /** O que uma queda deixou pela metade. Só sai o que parou: a versão anterior ainda pode estar recebendo ao lado. */
@@ -136,13 +132,14 @@ export class Pasta {
     this.removerTemporarios((caminho) => basename(caminho).startsWith(DESTE_PROCESSO));
   }
 
-  private removerTemporarios(sai: (caminho: string) => boolean): void {
+  private temporarios(): string[] {
+    const pasta = join(this.raiz, PASTA_TMP);
     // Alguém pode ter levado a pasta de dados embora com o servidor no ar.
-    if (!existsSync(join(this.raiz, PASTA_TMP))) return;
-    for (const nome of readdirSync(join(this.raiz, PASTA_TMP))) {
-      const relativo = join(PASTA_TMP, nome);
-      if (sai(this.caminho(relativo))) this.remover(relativo);
-    }
+    return existsSync(pasta) ? readdirSync(pasta).map((nome) => join(pasta, nome)) : [];
+  }
+
+  private removerTemporarios(sai: (caminho: string) => boolean): void {
+    for (const caminho of this.temporarios()) if (sai(caminho)) this.remover(caminho);
   }
 }
 

@@ -20,8 +20,8 @@ export const COMPLEMENTOS = `
   );
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
   -- As cotas se somam a cada pedaço que chega, sem passar pelas linhas dos expirados, que ficam para sempre.
-  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_sala ON anexos(sala_id, tamanho) WHERE expirado_em IS NULL;
-  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_usuario ON anexos(usuario_id, tamanho) WHERE expirado_em IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_sala ON anexos(sala_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_usuario ON anexos(usuario_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
   -- A cada página do mural saem as publicações que nunca receberam a foto.
