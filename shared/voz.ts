@@ -150,8 +150,12 @@ export class Voz {
     return daSala;
   }
 
-  doUsuario(usuarioId: string): ParticipanteDaSala[] {
-    return this.todos().filter((participante) => participante.usuarioId === usuarioId);
+  /** Os aparelhos com que a pessoa está na voz, em toda parte ou numa sala. */
+  doUsuario(usuarioId: string, salaId?: string): ParticipanteDaSala[] {
+    return this.todos().filter(
+      (participante) =>
+        participante.usuarioId === usuarioId && (salaId === undefined || participante.salaId === salaId),
+    );
   }
 
   quemEstaAfk(): Set<string> {

@@ -15,12 +15,14 @@ import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
 import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
+import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 import { criarPerfilAoVivo } from './perfil.ts';
 import { criarPresenca } from './presenca.ts';
 import { criarSaida } from './saida.ts';
+import { ligarSonsDaSala } from './sons-da-sala.ts';
 import { ligarTransmissoes } from './transmissoes.ts';
 import { ligarVoz } from './voz.ts';
 
@@ -32,7 +34,8 @@ const CONEXOES_MAX = 30;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
-  const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
+  // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
+  const { io, contas, salas, anexos, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
@@ -42,10 +45,12 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const mensagens = criarEntregaDeMensagens(base);
   ligarChat(base, { mensagens });
   ligarEncaminhamento(base, { mensagens });
-  const avisosDeVoz = criarAvisosDeVoz(base, { presenca });
+  const ligacaoDireta = ligarLigacaoDireta(base);
+  const avisosDeVoz = criarAvisosDeVoz(base, { presenca, ligacaoDireta });
   const avisosDeTela = criarAvisosDeTela(base);
   const telas = ligarTransmissoes(base, { avisosDeVoz, avisosDeTela });
-  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas });
+  const sonsDaSala = ligarSonsDaSala(base);
+  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas, sonsDaSala, ligacaoDireta });
   const conferirDireitos = criarConferencia(base, { avisosDeVoz, voz, telas });
   const saida = criarSaida(base, { presenca, atividades, voz, telas, conferirDireitos });
   const aoMudarPerfil = criarPerfilAoVivo(base);
@@ -134,6 +139,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
+    if (!opcoes.prazosValem()) return;
     tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {

@@ -1,4 +1,4 @@
-import type { EventoNoPainel, PedidoDaRota } from '../../protocolo/rotas.ts';
+import type { EventoNoPainel } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { botao } from '../botoes.ts';
@@ -7,10 +7,8 @@ import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { provar } from '../recompensas/palco.ts';
 import { modal } from '../ui/index.ts';
-import { editarEvento } from './editor.ts';
+import { type DadosDoEvento, editarEvento } from './editor.ts';
 import { meta, quando } from './textos.ts';
-
-export type DadosDoEvento = Partial<PedidoDaRota<'POST /admin/eventos'>>;
 
 function situacao({ ativo, inicio, fim }: EventoNoPainel): string {
   const agora = Date.now();

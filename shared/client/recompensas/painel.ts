@@ -1,16 +1,14 @@
 import type { ItemDaLoja } from '../../protocolo/registros.ts';
-import type { ItemDoPainelDaLoja, PedidoDaRota, RespostaDaRota } from '../../protocolo/rotas.ts';
+import type { ItemDoPainelDaLoja, RespostaDaRota } from '../../protocolo/rotas.ts';
 import { numero } from '../../regras/niveis.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
-import { editarItem } from './editor.ts';
+import { type DadosDoItem, editarItem } from './editor.ts';
 import { provar } from './palco.ts';
 import { mostrarPrompt } from './prompt.ts';
-
-export type DadosDoItem = Partial<PedidoDaRota<'POST /admin/loja/itens'>>;
 
 const PROMPT = '📋 Prompt do ChatGPT';
 const NOVO = '➕ Novo item';
