@@ -108,9 +108,9 @@ export class Pasta {
     return bavail * bsize - bytes > this.reservaBytes;
   }
 
-  /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele. */
+  /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele, que diz quem o manda. */
   temporario(dono = ''): string {
-    return join(this.raiz, PASTA_TMP, `${DESTE_PROCESSO}${randomBytes(8).toString('hex')}.${dono}`);
+    return join(this.raiz, PASTA_TMP, DESTE_PROCESSO + randomBytes(8).toString('hex') + (dono && `.${dono}`));
   }
 
   /** Quanto já chegou dos outros arquivos que a pessoa manda agora: no disco, vale tanto quanto o que já está guardado. */

@@ -1,21 +1,22 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
+import { Pasta } from '../../shared/arquivos.ts';
 import type { ArquivoLimpo } from '../../shared/formatos/index.ts';
 import { criarEnviosEmPartes } from './partes.ts';
 
 function criarBancada() {
-  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-partes-'));
-  onTestFinished(() => rmSync(pasta, { recursive: true }));
+  const pasta = new Pasta(mkdtempSync(join(tmpdir(), 'quorbel-partes-')), '');
+  pasta.limparTemporarios();
+  onTestFinished(() => rmSync(pasta.raiz, { recursive: true }));
   const relogio = { agora: 0 };
   const envios = criarEnviosEmPartes({ limites: { envio: () => null }, log: () => {}, agora: () => relogio.agora });
-  let arquivos = 0;
   const destino = {
     chave: 'sala',
-    temporario: () => join(pasta, String(arquivos++)),
-    lugar: () => ({ livre: 100, cheio: '' }),
+    temporario: () => pasta.temporario('ana'),
+    lugar: (temporario: string) => ({ livre: 100 - pasta.chegandoDe('ana', temporario), cheio: 'Não cabe.' }),
     cabe: () => true,
     concluir: ({ temporario }: ArquivoLimpo) => ({ chegou: readFileSync(temporario, 'utf8') }),
   };
@@ -23,7 +24,7 @@ function criarBancada() {
     const req = { get: (nome: string) => cabecalhos[nome] } as unknown as Request;
     return envios.receber(req, dono, Buffer.from(parte), destino);
   };
-  return { pasta, relogio, mandar };
+  return { relogio, mandar };
 }
 
 test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a última também', async () => {
@@ -43,7 +44,7 @@ test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a ú
 });
 
 test('quem desiste de quatro envios logo pode mandar outro', async () => {
-  const { pasta, relogio, mandar } = criarBancada();
+  const { relogio, mandar } = criarBancada();
   const [primeiro] = [await mandar(), await mandar(), await mandar(), await mandar()] as { envio: string }[];
   expect(await mandar()).toMatchObject({ status: 429 });
   relogio.agora += 20_000;
@@ -53,5 +54,14 @@ test('quem desiste de quatro envios logo pode mandar outro', async () => {
   expect(await mandar()).toMatchObject({ recebido: 2 });
   // O que ainda chega não perde o lugar para ele.
   expect(await mandar({ ...continua, 'x-posicao': '4' })).toMatchObject({ recebido: 6 });
-  expect(readdirSync(pasta)).toContain('0');
+});
+
+test('o que a pessoa largou no meio só ocupa o lugar dela enquanto podia voltar', async () => {
+  const { relogio, mandar } = criarBancada();
+  const { envio } = (await mandar({}, 'a'.repeat(80))) as { envio: string };
+  relogio.agora += 29_999;
+  expect(await mandar({}, 'a'.repeat(30))).toMatchObject({ status: 413, corpo: { erro: 'Não cabe.' } });
+  relogio.agora += 1;
+  expect(await mandar({}, 'a'.repeat(30))).toMatchObject({ recebido: 30 });
+  expect(await mandar({ 'x-envio': envio, 'x-posicao': '80' })).toMatchObject({ status: 404 });
 });

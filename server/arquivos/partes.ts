@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, statSync } from 'node:fs';
+import { appendFileSync, renameSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import type { Request } from 'express';
 import { DISCO_CHEIO, type Lugar, MENOR_ARQUIVO } from '../../shared/arquivos.ts';
@@ -52,6 +52,17 @@ interface Opcoes {
   agora?: () => number;
 }
 
+/** Um arquivo grande leva tempo para sair do disco. Sem o nome de quem o mandava, já não ocupa o lugar dela. */
+function largar(temporario: string): void {
+  const largado = `${temporario}.largado`;
+  try {
+    renameSync(temporario, largado);
+  } catch {
+    return;
+  }
+  rm(largado, { force: true }).catch(() => {});
+}
+
 /**
  * Um arquivo que chega numa série de pedidos pequenos: um proxy na frente costuma recusar corpos grandes, e assim
  * o tamanho dele não importa.
@@ -63,7 +74,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
   function descartar(id: string): void {
     const envio = envios.get(id);
     envios.delete(id);
-    if (envio) rm(envio.temporario, { force: true }).catch(() => {});
+    if (envio) largar(envio.temporario);
   }
 
   function varrer(): void {
@@ -97,13 +108,24 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
       return concluir(await limparArquivo(temporario));
     } catch (erro) {
       log('error', 'falha ao terminar envio', { err: mensagemDe(erro) });
-      rm(temporario, { force: true }).catch(() => {});
+      largar(temporario);
       return recusar(500, NAO_GUARDEI);
     }
   }
 
+  /** O lugar que há para mais estes bytes. Se falta, o que a pessoa largou no meio deixa o dele. */
+  function conseguirLugar(dono: string, bytes: number, lugar: () => Lugar, este?: string): Lugar {
+    const agoraMesmo = lugar();
+    if (bytes <= agoraMesmo.livre) return agoraMesmo;
+    for (const [id, envio] of envios) {
+      if (envio.dono === dono && id !== este && agora() - envio.visto >= DESISTIU_MS) descartar(id);
+    }
+    return lugar();
+  }
+
   return {
     varrer,
+    conseguirLugar,
     async receber(req: Request, dono: string, parte: Buffer, destino: Destino): Promise<Resposta | object> {
       varrer();
       const id = req.get('x-envio') || abrir(dono, destino);
@@ -130,8 +152,9 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
       const { lugar, cabe, confere, concluir } = destino;
-      const { livre, cheio } = lugar(envio.temporario);
-      if (envio.bytes + parte.length > livre) return desistir(413, cheio);
+      const bytes = envio.bytes + parte.length;
+      const { livre, cheio } = conseguirLugar(dono, bytes, () => lugar(envio.temporario), id);
+      if (bytes > livre) return desistir(413, cheio);
       if (!cabe(parte.length)) return desistir(507, DISCO_CHEIO);
       if (!estaInteiro(envio)) {
         descartar(id);

@@ -68,7 +68,7 @@ export function ligarAnexos(contexto: Contexto): void {
     const recusarCheia = () => recusarNoMeio(req, res, 413, lugar().cheio);
     const recusarSemDisco = () => recusarNoMeio(req, res, 507, DISCO_CHEIO);
     const anunciados = Number(req.get('content-length') ?? 0);
-    if (anunciados > lugar().livre) return recusarCheia();
+    if (anunciados > enviosEmPartes.conseguirLugar(conta.id, anunciados, lugar).livre) return recusarCheia();
     if (!cabe(anunciados)) return recusarSemDisco();
     try {
       const recebido = await recebimento.receberInteiro(conta.id, req, { caminho, limite: () => lugar().livre, cabe });

@@ -46,7 +46,8 @@ export function ligarFotosDePost(contexto: Contexto): void {
       const caminho = midia.temporario(usuarioId);
       const lugar = () => lugarPara(usuarioId, caminho);
       const anunciados = Number(req.get('content-length') ?? 0);
-      if (anunciados > lugar().livre) return recusarNoMeio(req, res, 413, lugar().cheio);
+      const { livre, cheio } = enviosEmPartes.conseguirLugar(usuarioId, anunciados, lugar);
+      if (anunciados > livre) return recusarNoMeio(req, res, 413, cheio);
       if (!cabe(anunciados)) return recusarNoMeio(req, res, 507, DISCO_CHEIO);
       let recusa: string | null = null;
       const confere = () => {
