@@ -1,6 +1,5 @@
 import type { Previa } from '../../protocolo/registros.ts';
 import { PIXELS_MAX } from '../../regras/imagens.ts';
-
 import { el } from '../dom.ts';
 import { comEsqueleto } from '../imagens.ts';
 import type { Tentar } from '../nucleo/nucleo.ts';
