@@ -39,7 +39,7 @@ export interface OpcoesDaApi {
 /** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
 const criarPedir =
   ({ servidor, token = () => null, aoPerderSessao }: OpcoesDaApi): Pedir =>
-  async (metodo: Metodo, caminho: string, corpo?: unknown) => {
+  async (metodo: Metodo, caminho: string, corpo?: unknown, deAgora?: 'no-cache') => {
     const headers: Record<string, string> = {};
     const meu = token();
     if (meu) headers.Authorization = `Bearer ${meu}`;
@@ -51,6 +51,7 @@ const criarPedir =
       headers,
       body: corpo === undefined ? undefined : JSON.stringify(corpo),
       credentials: 'same-origin',
+      cache: deAgora,
       signal: metodo === 'GET' ? AbortSignal.timeout(LEITURA_MAX_MS) : null,
     });
     const dados = await resposta.json().catch(() => null);
