@@ -13,6 +13,14 @@ export const COMPLEMENTOS = `
     usuario_id TEXT PRIMARY KEY REFERENCES usuarios(id) ON DELETE CASCADE,
     centavos INTEGER NOT NULL
   );
+  -- Quem foi tirado de uma sala e ainda não voltou: só um convite feito depois o deixa entrar.
+  CREATE TABLE IF NOT EXISTS expulsoes (
+    sala_id TEXT NOT NULL REFERENCES salas(id) ON DELETE CASCADE,
+    usuario_id TEXT NOT NULL REFERENCES usuarios(id) ON DELETE CASCADE,
+    criado_em INTEGER NOT NULL,
+    PRIMARY KEY (sala_id, usuario_id)
+  );
+  CREATE INDEX IF NOT EXISTS idx_expulsoes_usuario ON expulsoes(usuario_id);
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
