@@ -2,6 +2,7 @@ import type { Metodo, Pedir } from '../protocolo/pedir.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
 import type { PedidoDaRota, RespostaDaRota } from '../protocolo/rotas.ts';
 import { apagarTudo } from './cache-salas.ts';
+import { guardarEntrada } from './entrada.ts';
 import { guardarSaida, saidaPendente } from './saida.ts';
 
 /** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */
@@ -75,6 +76,7 @@ export function criarApi(opcoes: OpcoesDaApi) {
   /** Quem entra agora não é quem tinha saído. */
   function entrou({ usuario, token }: RespostaDaRota<'POST /auth/entrar'>): ContaPropria {
     guardarSaida(null);
+    guardarEntrada(usuario.id);
     opcoes.guardarToken?.(token);
     return usuario;
   }

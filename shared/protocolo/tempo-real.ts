@@ -122,7 +122,8 @@ export type PerfilAtualizado = PessoaPublica;
 /** Cada aviso do servidor às páginas, com o que carrega. */
 export interface Anuncios {
   /** O começo de cada conexão. A marca é a da lista de salas, se nada mudou nelas desde que foi lida. */
-  'servidor:versao': { versao: string; gitSha: string; marca: string };
+  /** `conta` é de quem o servidor diz que esta conexão é. */
+  'servidor:versao': { versao: string; gitSha: string; marca: string; conta: string };
   'servidor:trocando': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
