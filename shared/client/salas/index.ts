@@ -193,6 +193,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     ),
   );
 
+  ligacao.ouvir('conta:salas', () => void carregarSalas().catch(() => {}));
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
