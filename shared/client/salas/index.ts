@@ -206,7 +206,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
-    if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
+    const dm = estado.detalhe?.dm;
+    // Uma conversa direta só acaba com a conta de um dos dois.
+    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
+    if (salaId === salaAtual()) aviso(texto, true);
     conversa.esquecerSala(salaId);
   });
 
