@@ -99,16 +99,16 @@ export function ligarPagina(plataforma: Plataforma) {
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
   /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
-  function conferirConta(conta: string): boolean {
-    if (conta === pagina.euId()) return true;
+  function conferirConta(conta: string): void {
+    if (conta === pagina.euId()) return;
     // Não há o que perguntar: a transmissão acaba com a conta.
     pagina.mudar({ minhaTransmissao: null });
     location.reload();
-    return false;
   }
   aoEntrarNoutraAba(conferirConta);
   ligacao.ouvir('servidor:versao', ({ marca, conta }) => {
-    if (pagina.euId() === null || conferirConta(conta)) conferirSalas(marca).catch(() => {});
+    if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
+    conferirSalas(marca).catch(() => {});
   });
 
   async function iniciar(): Promise<void> {

@@ -123,9 +123,9 @@ export type PerfilAtualizado = PessoaPublica;
 export interface Anuncios {
   /**
    * O começo de cada conexão. A marca é a da lista de salas, se nada mudou nelas desde que foi lida; `conta`, a de quem
-   * o servidor sabe que é a conexão.
+   * o servidor sabe que é a conexão. A versão anterior dele não a diz.
    */
-  'servidor:versao': { versao: string; gitSha: string; marca: string; conta: string };
+  'servidor:versao': { versao: string; gitSha: string; marca: string; conta?: string };
   'servidor:trocando': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
