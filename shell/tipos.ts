@@ -1,6 +1,7 @@
 import type { App, BrowserWindow, Dialog, GlobalShortcut, Screen } from 'electron';
 import type {
   AppComSom,
+  Avisos,
   Bytes,
   EstadoDaSobreposicao,
   EventoDoBaixador,
@@ -23,6 +24,15 @@ export interface Pagina {
   pagina: string;
   ponte: string;
 }
+
+/**
+ * Fala com a página de uma ponte. O canal tem o nome do membro que ouve: para a janela por cima do jogo,
+ * `webContents.send('aoEstado', estado)`.
+ */
+export type Avisar<Ponte> = <Nome extends keyof Avisos<Ponte>>(
+  nome: Nome,
+  ...dado: Avisos<Ponte>[Nome] extends void ? [] : [dado: Avisos<Ponte>[Nome]]
+) => void;
 
 /** `jogos.ts` */
 export interface JogoNaTela extends JanelaDeJogo {
