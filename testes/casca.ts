@@ -1,0 +1,114 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import type { DesktopStream } from '../desktop/ponte.ts';
+import type { AudioLinux, JogoNaTela } from '../shell/tipos.ts';
+import { criarElectron, type Janela } from './electron.ts';
+
+/** As partes do aplicativo que a abertura põe nos lugares delas, sem nada do que elas fazem. */
+function criarColaboradores() {
+  const partes = {
+    jogos: [] as Pick<JogoNaTela, 'nome'>[],
+    musica: null as { artista: string; titulo: string } | null,
+    /** `null` é um aplicativo sem o módulo do Windows. */
+    disponivel: true,
+    sobreposicao: {
+      definirEstado: vi.fn(),
+      alternarEdicao: vi.fn(),
+      sairDaEdicao: vi.fn(),
+      notificar: vi.fn(),
+      visivel: () => false,
+      destruir: vi.fn(),
+    },
+    updater: {
+      verificarNoInicio: vi.fn(async () => 'em-dia'),
+      iniciarVerificacaoPeriodica: vi.fn((_aoPronta: (versao: string) => void) => {}),
+      instalarAgora: vi.fn(() => true),
+      verificarManualmente: vi.fn(async () => {}),
+    },
+    audioLinux: {
+      disponivel: async () => true,
+      listar: async (proprios: number[] = []) => [{ chave: 'pid:9', nome: 'Jogo', pid: 9, serials: proprios }],
+      iniciar: vi.fn<AudioLinux['iniciar']>(() => () => {}),
+    },
+    baixador: { baixar: vi.fn(), cancelar: vi.fn(), encerrar: vi.fn() },
+  };
+  const criadores = {
+    criarDetectorDeJogos: () => ({ disponivel: partes.disponivel, listar: () => partes.jogos }),
+    criarDetectorDeSpotify: () => ({ disponivel: partes.disponivel, atual: () => partes.musica }),
+    criarSobreposicao: () => partes.sobreposicao,
+    criarUpdater: () => partes.updater,
+    criarAudioLinux: () => partes.audioLinux,
+    criarBaixadorDeMusica: vi.fn(() => partes.baixador),
+  };
+  return { ...partes, partes, criadores };
+}
+
+interface Opcoes {
+  argv?: string[];
+  ambiente?: Record<string, string>;
+  plataforma?: NodeJS.Platform;
+  instalado?: boolean;
+  unica?: boolean;
+  antes?: (casca: { pasta: string } & ReturnType<typeof criarColaboradores>) => void;
+}
+
+const desfazer: (() => void)[] = [];
+
+/** Roda `shell/main.ts` neste processo, com um Electron de mentira. */
+export async function abrirCasca(opcoes: Opcoes = {}) {
+  const { argv = [], ambiente = {}, plataforma = 'win32', antes, ...doElectron } = opcoes;
+  const electron = criarElectron(doElectron);
+  const colaboradores = criarColaboradores();
+  antes?.({ pasta: electron.pasta, ...colaboradores });
+
+  const { argv: argvDeAntes } = process;
+  const plataformaDeAntes = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor;
+  const ouvintes = process.listeners('uncaughtException');
+  process.argv = ['quorbel.exe', ...argv];
+  Object.defineProperty(process, 'platform', { ...plataformaDeAntes, value: plataforma });
+  for (const [nome, valor] of Object.entries(ambiente)) vi.stubEnv(nome, valor);
+  const saida = vi.spyOn(process.stdout, 'write').mockReturnValue(true);
+  desfazer.push(() => {
+    process.argv = argvDeAntes;
+    Object.defineProperty(process, 'platform', plataformaDeAntes);
+    process.stdout.removeAllListeners('error');
+    for (const ouvinte of process.listeners('uncaughtException')) {
+      if (!ouvintes.includes(ouvinte)) process.off('uncaughtException', ouvinte);
+    }
+    saida.mockRestore();
+    rmSync(electron.pasta, { recursive: true, force: true });
+  });
+
+  vi.resetModules();
+  vi.doMock('electron', () => electron.modulo);
+  vi.doMock('../shell/ausentes.ts', () => colaboradores.criadores);
+  await import('../shell/main.ts');
+
+  return {
+    ...electron,
+    ...colaboradores,
+    janela: (): Janela => {
+      const [janela] = electron.janelas;
+      if (!janela) throw new Error('o aplicativo não abriu a janela');
+      return janela;
+    },
+    registro: () => readFileSync(join(electron.pasta, 'quorbel.log'), 'utf8'),
+    /** A ponte como a página da janela a recebe, com a página já carregada. */
+    async ponte(): Promise<DesktopStream> {
+      const pagina = electron.naPagina(this.janela());
+      vi.doMock('electron', () => pagina);
+      await import('../shell/pontes/principal.ts');
+      this.janela().carregou();
+      return pagina.mundo.desktopStream as DesktopStream;
+    },
+  };
+}
+
+/** Depois de cada teste: o processo volta a ser o de antes. */
+export function fecharCascas(): void {
+  for (const fazer of desfazer.splice(0).toReversed()) fazer();
+  vi.unstubAllEnvs();
+  vi.doUnmock('electron');
+  vi.doUnmock('../shell/ausentes.ts');
+}
