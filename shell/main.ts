@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import * as electron from 'electron';
+import * as doElectron from 'electron';
 import { carregarProcaudio, type Procaudio } from '../native/procaudio/index.ts';
 import { pilhaDe } from '../shared/log.ts';
 import { criarAtalhosGlobais } from './atalhos.ts';
@@ -39,6 +39,8 @@ const ICONE = join(RAIZ, 'public', 'favicon.png');
 const SITE = (process.env.QUORBEL_SITE || 'http://localhost:3000').replace(/\/+$/, '');
 const ATIVIDADES_MS = 5000;
 
+/** Direto do código-fonte, o módulo inteiro vem em `default`, e os nomes dele nem sempre. */
+const electron = (doElectron as { default?: typeof doElectron }).default ?? doElectron;
 const { app, BrowserWindow, dialog, globalShortcut, ipcMain } = electron;
 const { argv, env: ambiente, platform: plataforma } = process;
 

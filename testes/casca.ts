@@ -55,6 +55,24 @@ interface Opcoes {
 
 const desfazer: (() => void)[] = [];
 
+/** O aplicativo toma para si o processo em que roda: `fecharCascas` o devolve, e apaga a pasta de dados. */
+export function guardarProcesso(pasta: string): void {
+  const { argv } = process;
+  const plataforma = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor;
+  const ouvintes = process.listeners('uncaughtException');
+  const saida = vi.spyOn(process.stdout, 'write').mockReturnValue(true);
+  desfazer.push(() => {
+    process.argv = argv;
+    Object.defineProperty(process, 'platform', plataforma);
+    process.stdout.removeAllListeners('error');
+    for (const ouvinte of process.listeners('uncaughtException')) {
+      if (!ouvintes.includes(ouvinte)) process.off('uncaughtException', ouvinte);
+    }
+    saida.mockRestore();
+    rmSync(pasta, { recursive: true, force: true });
+  });
+}
+
 /** Roda `shell/main.ts` neste processo, com um Electron de mentira. */
 export async function abrirCasca(opcoes: Opcoes = {}) {
   const { argv = [], ambiente = {}, plataforma = 'win32', antes, ...doElectron } = opcoes;
@@ -62,26 +80,13 @@ export async function abrirCasca(opcoes: Opcoes = {}) {
   const colaboradores = criarColaboradores();
   antes?.({ pasta: electron.pasta, ...colaboradores });
 
-  const { argv: argvDeAntes } = process;
-  const plataformaDeAntes = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor;
-  const ouvintes = process.listeners('uncaughtException');
+  guardarProcesso(electron.pasta);
   process.argv = ['quorbel.exe', ...argv];
-  Object.defineProperty(process, 'platform', { ...plataformaDeAntes, value: plataforma });
+  Object.defineProperty(process, 'platform', { value: plataforma, configurable: true, enumerable: true });
   for (const [nome, valor] of Object.entries(ambiente)) vi.stubEnv(nome, valor);
-  const saida = vi.spyOn(process.stdout, 'write').mockReturnValue(true);
-  desfazer.push(() => {
-    process.argv = argvDeAntes;
-    Object.defineProperty(process, 'platform', plataformaDeAntes);
-    process.stdout.removeAllListeners('error');
-    for (const ouvinte of process.listeners('uncaughtException')) {
-      if (!ouvintes.includes(ouvinte)) process.off('uncaughtException', ouvinte);
-    }
-    saida.mockRestore();
-    rmSync(electron.pasta, { recursive: true, force: true });
-  });
 
   vi.resetModules();
-  vi.doMock('electron', () => electron.modulo);
+  vi.doMock('electron', () => ({ default: electron.modulo }));
   vi.doMock('../shell/ausentes.ts', () => colaboradores.criadores);
   await import('../shell/main.ts');
 

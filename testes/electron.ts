@@ -130,7 +130,8 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
     menu: [] as { label?: string; type?: string; click?: () => void }[],
     bandeja: null as EventEmitter | null,
     capturaDaTela: null as Ouvinte | null,
-    pedidosAoSite: new Map<string, Ouvinte>(),
+    /** Os endereços em que a casca mexe. */
+    site: [] as string[],
   };
 
   const app = Object.assign(new EventEmitter(), {
@@ -238,8 +239,8 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
           sistema.capturaDaTela = fazer;
         },
         webRequest: {
-          onBeforeSendHeaders: (_filtro: unknown, fazer: Ouvinte) => void sistema.pedidosAoSite.set('ida', fazer),
-          onHeadersReceived: (_filtro: unknown, fazer: Ouvinte) => void sistema.pedidosAoSite.set('volta', fazer),
+          onBeforeSendHeaders: ({ urls }: { urls: string[] }) => void sistema.site.push(...urls),
+          onHeadersReceived() {},
         },
       },
     },
