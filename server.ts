@@ -23,6 +23,8 @@ export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, e
   montagem;
 export const { correio, estatisticas, tempoReal } = montagem;
 
+// Um disco cheio, ou quem lia o log e se foi: perdem-se linhas, e o servidor continua.
+for (const saida of [process.stdout, process.stderr]) saida.on('error', () => {});
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 
 export async function listen(): Promise<Server> {

@@ -24,7 +24,7 @@ import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
-import { aCada } from '../shared/relogio.ts';
+import { aCada, vigiarPrazos } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/transmissoes.ts';
@@ -45,7 +45,8 @@ export function montar(
   { buscar }: { buscar?: Buscar } = {},
 ) {
   const db = abrir(config.dbPath);
-  const contas = new Contas(db);
+  const prazosValem = vigiarPrazos({ log });
+  const contas = new Contas(db, { prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });
   fundador.avisarSemConta(log);
@@ -116,6 +117,7 @@ export function montar(
     transmissoes,
     push,
     atividades,
+    prazosValem,
     config,
     log,
   };
@@ -142,6 +144,7 @@ export function montar(
 
   const estatisticas = new Estatisticas({
     db,
+    prazosValem,
     aoVivo: () => ({
       online: tempoReal.contarOnline(),
       emVoz: voz.estatisticas().emVoz,
@@ -156,11 +159,11 @@ export function montar(
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     aCada(5000, () => loja.acompanhar(), { log, falha: 'leitura da loja falhou' }),
-    aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
+    aCada(3_600_000, () => prazosValem() && atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
     ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
-  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
+  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, prazosValem, encerrando });
 
   return {
     app,

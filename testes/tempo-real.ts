@@ -140,7 +140,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
   const http = createServer();
   const io = criarTempoReal(http, config, () => false);
   const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
-  const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora });
+  const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora, prazosValem: () => true });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 

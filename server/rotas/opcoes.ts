@@ -49,6 +49,8 @@ export interface OpcoesDasRotas {
   feedbacks: Feedbacks;
   voz: Voz;
   transmissoes: Transmissoes;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  prazosValem: () => boolean;
   config: Configuracao;
   log: Log;
   correio: Correio;

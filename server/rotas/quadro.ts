@@ -116,7 +116,7 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   }
 
   const comSessao: Porta<DaConta> = ({ req }) => {
-    const token = tokenDaRequisicao(req);
+    const token = tokenDaRequisicao(req, config);
     const conta = contas.sessoes.usuarioPorToken(token);
     return conta && token ? { conta, token } : semConta();
   };

@@ -192,3 +192,27 @@ test('encaminhar leva o texto a cada destino, com o comentário logo depois', as
     erro: 'Destino não encontrado.',
   });
 });
+
+test('encaminhar gasta uma ficha por mensagem, todas antes da primeira, e cada lugar recebe uma vez', async () => {
+  tr = await subirTempoReal({ CHAT_BURST: '7', CHAT_PER_SEC: '0' });
+  const { id: salaId, clientes } = await sala('ana', 'bia');
+  const [ana, bia] = clientes as [Cliente, Cliente];
+  const [outra, mais] = [tr.criarSala('bia', 'ana'), tr.criarSala('bia', 'ana')];
+  const mensagemId = await enviar(ana, salaId, 'notícia');
+  const levar = (destinos: object[], comentario?: string) =>
+    ana.pedir('chat:encaminhar', { salaId, mensagemId, destinos, comentario });
+  await bia.ouviu();
+  const repetidos = [{ salaId: outra.id }, { salaId: outra.id, canalId: outra.texto }, { salaId: mais.id }];
+  expect(await levar(repetidos, 'veja')).toEqual({ ok: true, enviadas: 2, erros: [] });
+  expect((await bia.ouviuDe('notif:mensagem')).map((aviso) => aviso.salaId)).toEqual(
+    [outra, outra, mais, mais].map(({ id }) => id),
+  );
+  // Restam duas: para três, nenhuma sai.
+  const tres = [{ salaId }, { salaId: outra.id }, { salaId: mais.id }];
+  expect(await levar(tres)).toEqual({ ok: false, erro: 'Devagar com as mensagens.' });
+  expect(await bia.ouviuDe('notif:mensagem')).toEqual([]);
+  expect(await levar([{ usuarioId: 'bia' }])).toMatchObject({ enviadas: 1 });
+  const conversa = tr.amigos.conversaDe('ana', 'bia');
+  expect(await levar([{ usuarioId: 'bia' }, { salaId: conversa }])).toMatchObject({ enviadas: 1 });
+  expect(await levar([{ salaId }])).toMatchObject({ ok: false });
+});

@@ -34,7 +34,8 @@ const CONEXOES_MAX = 30;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
-  const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
+  // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
+  const { io, contas, salas, anexos, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
@@ -138,6 +139,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
+    if (!opcoes.prazosValem()) return;
     tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {

@@ -31,6 +31,8 @@ export interface OpcoesDoTempoReal {
   eventos: Eventos;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  prazosValem: () => boolean;
   config: Configuracao;
   log: Log;
   agora?: () => number;

@@ -45,6 +45,13 @@ export const EM_NOME_DE = `WITH
   ),
   denunciadas(id) AS (SELECT post_ref FROM post_denuncias JOIN eu ON denunciante_id = eu.id)`;
 
+/**
+ * Os comentários que existem para a pessoa, numa publicação que ela vê: de quem está longe, nem o que ele escreveu nem o
+ * que lhe responderam.
+ */
+export const QUE_SE_LEEM = `c.usuario_id NOT IN longe
+    AND (c.pai_id IS NULL OR (SELECT usuario_id FROM post_comentarios WHERE id = c.pai_id) NOT IN longe)`;
+
 /** Quem assina o que aparece na comunidade. */
 export function autorDe(linha: LinhaPublica): AutorDaComunidade {
   const { capa: _capa, bio: _bio, ...autor } = pessoaPublica(linha);

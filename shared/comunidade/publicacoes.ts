@@ -6,7 +6,7 @@ import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { PaginaDoAutor } from '../protocolo/rotas.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';
-import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
+import { autorDe, EM_NOME_DE, LIMITES, QUE_SE_LEEM, semPublicacao, suspensa } from './base.ts';
 import { linhaDoPost, reacoesDe, tirarPost } from './guardado.ts';
 import { Parte } from './parte.ts';
 
@@ -31,7 +31,7 @@ const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
-    (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
+    (SELECT count(*) FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
   WHERE ${QUE_SE_VEEM}`;
@@ -85,8 +85,8 @@ export class Publicacoes extends Parte {
         `${EM_NOME_DE}
          SELECT c.id, c.post_id, u.usuario, c.texto FROM posts p
          JOIN post_comentarios c ON c.id IN (
-           SELECT id FROM post_comentarios WHERE post_id = p.id AND usuario_id NOT IN longe
-           ORDER BY id DESC LIMIT ${LIMITES.previaDeComentarios}
+           SELECT c.id FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}
+           ORDER BY c.id DESC LIMIT ${LIMITES.previaDeComentarios}
          )
          JOIN usuarios u ON u.id = c.usuario_id
          WHERE p.id IN (${marcas(ids)}) ORDER BY c.id`,

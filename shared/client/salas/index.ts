@@ -6,14 +6,13 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import { convidarAmigos } from './convidar.ts';
 import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
-export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
+export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  const { adicionarSala } = criarEntradas(nucleo, {
+  const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
       // Sem a lista nova, a sala se abre do mesmo jeito.
       await carregarSalas().catch(() => {});
@@ -55,6 +54,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
+  const convidar = async (sala: LinhaDaSala) => (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo);
   async function configurar(salaId: string): Promise<void> {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
@@ -84,7 +84,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             texto: 'Convidar pessoas',
             icone: ICONES.convidar,
             classe: 'destaque',
-            aoClicar: () => convidarAmigos(sala, nucleo),
+            aoClicar: () => convidar(sala),
           },
           podeConfigurar && {
             texto: 'Configurações da sala',
@@ -160,7 +160,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const aoConvidar = () => {
     const detalhe = salaAberta();
-    if (detalhe) convidarAmigos(detalhe.sala, nucleo);
+    if (detalhe) convidar(detalhe.sala);
   };
   casca.cabecalho.append(
     el(
@@ -208,4 +208,6 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
     conversa.esquecerSala(salaId);
   });
+
+  return { aceitarConvite };
 }
