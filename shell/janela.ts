@@ -157,6 +157,8 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
     nova.on('session-end', () => {
       estado.saindo = true;
     });
+    // Uma lista do que se pode transmitir conhece a janela pelo nome.
+    nova.on('page-title-updated', (evento) => evento.preventDefault());
     nova.on('closed', () => {
       janela = null;
       acabarPagina('carregando');

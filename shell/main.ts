@@ -4,6 +4,7 @@ import * as doElectron from 'electron';
 import { carregarProcaudio, type Procaudio } from '../native/procaudio/index.ts';
 import { pilhaDe } from '../shared/log.ts';
 import { criarAtalhosGlobais } from './atalhos.ts';
+import { criarBandejaDoApp } from './bandeja.ts';
 import {
   criarAudioLinux,
   criarBaixadorDeMusica,
@@ -11,8 +12,7 @@ import {
   criarDetectorDeSpotify,
   criarSobreposicao,
   criarUpdater,
-} from './ausentes.ts';
-import { criarBandejaDoApp } from './bandeja.ts';
+} from './colaboradores.ts';
 import { criarInicioAutomatico } from './inicio.ts';
 import { criarJanelaPrincipal } from './janela.ts';
 import { criarLinks, linkDeArgv } from './links.ts';

@@ -87,7 +87,7 @@ export async function abrirCasca(opcoes: Opcoes = {}) {
 
   vi.resetModules();
   vi.doMock('electron', () => ({ default: electron.modulo }));
-  vi.doMock('../shell/ausentes.ts', () => colaboradores.criadores);
+  vi.doMock('../shell/colaboradores.ts', () => colaboradores.criadores);
   await import('../shell/main.ts');
 
   return {
@@ -115,5 +115,5 @@ export function fecharCascas(): void {
   for (const fazer of desfazer.splice(0).toReversed()) fazer();
   vi.unstubAllEnvs();
   vi.doUnmock('electron');
-  vi.doUnmock('../shell/ausentes.ts');
+  vi.doUnmock('../shell/colaboradores.ts');
 }

@@ -7,7 +7,10 @@ import type {
   CriarUpdater,
 } from './tipos.ts';
 
-/** O lugar das partes que ainda não chegaram: o aplicativo abre e funciona sem elas. Cada uma que chega sai daqui. */
+/**
+ * As partes grandes que a abertura põe cada uma no seu lugar. Uma que ainda não existe é aqui a ausência dela, com que o
+ * aplicativo abre e funciona; a que chega vira `export { criarX } from './x.ts'`.
+ */
 
 export const criarDetectorDeJogos: CriarDetectorDeJogos = () => ({ disponivel: false, listar: () => [] });
 
