@@ -48,7 +48,9 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
 
   const viva = (): BrowserWindow | null => (janela && !janela.isDestroyed() ? janela : null);
 
-  const avisar: Avisar<DesktopStream> = (nome, ...dado) => viva()?.webContents.send(nome, ...dado);
+  const avisar: Avisar<DesktopStream> = (nome, ...dado) => {
+    if (situacao !== 'caida') viva()?.webContents.send(nome, ...dado);
+  };
 
   function abrirFora(url: string): void {
     if (ehDaWeb(url)) shell.openExternal(url).catch((erro) => log('não consegui abrir no navegador:', url, erro));
