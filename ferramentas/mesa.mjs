@@ -1,5 +1,5 @@
-import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { DE_PAGINA, RAIZ } from './construir.mjs';
@@ -52,6 +52,11 @@ export async function construirMesa({ pasta = join(RAIZ, 'dist', 'desktop'), sit
   for (const pagina of DO_NAVEGADOR) {
     const html = readFileSync(join(RAIZ, 'public', pagina), 'utf8');
     writeFileSync(join(pasta, pagina), html.replace('<meta charset="utf-8">', `$&\n    ${politica}`));
+  }
+  // As das outras janelas moram na pasta do que mostram, e trazem a própria política.
+  const aqui = join(RAIZ, 'desktop');
+  for (const pagina of readdirSync(aqui, { recursive: true }).filter((nome) => nome.endsWith('.html'))) {
+    cpSync(join(aqui, pagina), join(pasta, basename(pagina)));
   }
 }
 
