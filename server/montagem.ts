@@ -32,6 +32,7 @@ import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
+import { montarMusica } from './musica/montar.ts';
 import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
@@ -89,6 +90,7 @@ export function montar(
       return canal && !amigos.dmBloqueada(canal.sala_id) ? canal : null;
     },
   });
+  const musica = montarMusica({ config, voz, salas, log });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId) && !amigos.dmBloqueada(salaId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
@@ -114,6 +116,7 @@ export function montar(
     anexos,
     sons,
     voz,
+    musica,
     transmissoes,
     push,
     atividades,
@@ -174,6 +177,7 @@ export function montar(
     salas,
     canais,
     voz,
+    musica,
     anexos,
     midia,
     exclusoes,

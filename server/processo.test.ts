@@ -28,6 +28,20 @@ test('um Redis que aceita a conexão e não responde não segura a subida', asyn
   mudo.close();
 });
 
+test('sem o que o bot de música precisa, o servidor sobe, e diz o que falta', async () => {
+  // Sem uma pasta temporária o bot não tem onde pôr os sons.
+  const semBot = await subirServidor({ TMPDIR: '/dev/null' });
+  expect(semBot.log()).toMatch(/\[warn\] bot de música desligado .*"musica":"desligada"/s);
+  const semProgramas = await subirServidor({ MUSICA_FFMPEG: '/não/há', MUSICA_YTDLP: '/não/há' });
+  expect(semProgramas.log()).toContain('"musica":"ligada"');
+  for (const programa of ['ffmpeg', 'yt-dlp']) {
+    await expect.poll(() => semProgramas.log()).toContain(`[warn] ${programa} não abriu: sem ele o bot de música não`);
+  }
+  const desligado = await subirServidor({ MUSICA_ATIVA: '0' });
+  expect(desligado.log()).toMatch(/"musica":"desligada"/);
+  await Promise.all([semBot, semProgramas, desligado].map((servidor) => servidor.parar()));
+});
+
 test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segundo sinal não muda nada', async () => {
   const servidor = await subirServidor();
   const situacao = () =>

@@ -1,3 +1,4 @@
+import * as bot from '../../shared/bot-musica.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
@@ -145,7 +146,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.delete('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.membros.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
-      avisarMembros(sala.id);
+      despedir(sala.id, bot.ID);
       return { ok: true, ativo };
     }),
   );

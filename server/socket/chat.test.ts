@@ -16,11 +16,8 @@ async function sala(...pessoas: string[]) {
   return { ...criada, clientes };
 }
 
-async function enviar(quem: Cliente, salaId: string, texto: string, canalId?: string): Promise<number> {
-  const enviada = await quem.pedir('chat:enviar', { salaId, texto, canalId });
-  if (!enviada.ok) throw new Error(enviada.erro);
-  return enviada.mensagem.id;
-}
+const enviar = async (quem: Cliente, salaId: string, texto: string, canalId?: string): Promise<number> =>
+  (await quem.escrever({ salaId, texto, canalId })).id;
 
 test('uma mensagem chega a quem pode ler o canal, e o aviso a cada membro menos quem escreveu', async () => {
   tr = await subirTempoReal();
@@ -84,10 +81,8 @@ test('editar, reagir, votar, fixar e apagar: a resposta a quem pediu e o aviso a
   expect(await bia.ouviu()).toEqual([['chat:apagada', { salaId, canalId, mensagemId }]]);
 
   const enquete = { pergunta: 'Vamos?', opcoes: ['Sim', 'Não'], horas: 24 };
-  const feita = await ana.pedir('chat:enviar', { salaId, enquete });
-  if (!feita.ok) throw new Error(feita.erro);
-  const votar = (opcao: unknown) =>
-    bia.pedir('chat:votar', { salaId, mensagemId: feita.mensagem.id, opcao: opcao as number });
+  const feita = await ana.escrever({ salaId, enquete });
+  const votar = (opcao: unknown) => bia.pedir('chat:votar', { salaId, mensagemId: feita.id, opcao: opcao as number });
   for (const opcao of [null, '', [], 2]) expect(await votar(opcao)).toEqual({ ok: false, erro: 'Opção inválida.' });
   expect(await votar(0)).toEqual({ ok: true });
   expect((await ana.ouviuDe('chat:editada')).at(-1)?.mensagem.enquete?.opcoes[0]?.votos).toEqual(['bia']);

@@ -134,9 +134,8 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
   writeFileSync(temporario, 'conteúdo');
   const guardado = tr.anexos.guardarArquivo({ salaId, usuarioId: 'ana', nome: 'nota.txt', tipoBruto: '', temporario });
   if (!guardado.ok) throw new Error(guardado.erro);
-  const enviada = await ana.pedir('chat:enviar', { salaId, anexoId: guardado.anexo.id });
-  if (!enviada.ok) throw new Error(enviada.erro);
-  const pedido = { salaId, mensagemId: enviada.mensagem.id };
+  const { id: mensagemId } = await ana.escrever({ salaId, anexoId: guardado.anexo.id });
+  const pedido = { salaId, mensagemId };
 
   const sala = tr.criarSala('caio', 'ana');
   await bia.ouviu();

@@ -66,6 +66,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
     (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
+  async function porBot(salaId: string): Promise<void> {
+    if (!(await tentar(pedir('POST', `/salas/${salaId}/bot-musica`)))) return;
+    aviso('Bot de Música adicionado! Entre num canal de voz e digite /play <música> no chat.');
+  }
   async function tirarBot(salaId: string): Promise<void> {
     if (await tentar(pedir('DELETE', `/salas/${salaId}/bot-musica`))) aviso('Bot de Música removido da sala.');
   }
@@ -101,13 +105,11 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
             icone: ICONES.pasta,
             aoClicar: () => criarCategoria(sala.id),
           },
-          // Ninguém toca música ainda: só se tira o bot de uma sala que já o tem.
-          editarSala &&
-            temBot && {
-              texto: 'Remover Bot de Música',
-              icone: ICONES.sons,
-              aoClicar: () => tirarBot(sala.id),
-            },
+          editarSala && {
+            texto: temBot ? 'Remover Bot de Música' : 'Adicionar Bot de Música',
+            icone: ICONES.sons,
+            aoClicar: () => (temBot ? tirarBot : porBot)(sala.id),
+          },
         ],
         [
           eu && {

@@ -1,17 +1,32 @@
-import { ehRegistro } from '../../protocolo/campos.ts';
+import { ehRegistro } from './campos.ts';
 
-/** O que duas pessoas da mesma chamada se dizem para o som passar de uma à outra. */
+/** Como o navegador descreve uma ponta da conexão. */
+export interface Descricao {
+  type: 'offer' | 'answer' | 'pranswer' | 'rollback';
+  sdp?: string;
+}
+
+/** Um caminho até uma das pontas. */
+export interface Candidato {
+  candidate?: string;
+  sdpMid?: string | null;
+  sdpMLineIndex?: number | null;
+  usernameFragment?: string | null;
+}
+
+/** O que duas pessoas da mesma chamada, ou uma pessoa e o bot de música, se dizem para o som passar de um ao outro. */
 export type SinalDeVoz =
   /** `recriar`: a conexão de quem manda é nova, e a de quem recebe já não serve. */
-  | { tipo: 'oferta'; sdp: RTCSessionDescriptionInit; recriar?: true }
+  | { tipo: 'oferta'; sdp: Descricao; recriar?: true }
   /** `oferta`: a origem da que se responde. A conexão que a fez pode já ter dado lugar a outra. */
-  | { tipo: 'resposta'; sdp: RTCSessionDescriptionInit; oferta?: string }
-  | { tipo: 'ice'; candidate: RTCIceCandidateInit }
+  | { tipo: 'resposta'; sdp: Descricao; oferta?: string }
+  | { tipo: 'ice'; candidate: Candidato }
   /** Quem manda não ouve: o outro lado, que fez a oferta, refaz a conexão. */
   | { tipo: 'reconectar' };
 
-function descricao(sdp: unknown, type: 'offer' | 'answer'): RTCSessionDescriptionInit | null {
-  return ehRegistro(sdp) && typeof sdp.sdp === 'string' ? { type, sdp: sdp.sdp } : null;
+function descricao(recebida: unknown, type: 'offer' | 'answer'): Descricao | null {
+  const sdp = ehRegistro(recebida) ? recebida.sdp : recebida;
+  return typeof sdp === 'string' ? { type, sdp } : null;
 }
 
 /** O sinal como outra página o mandou; nada quando não é um. */
@@ -29,11 +44,11 @@ export function lerSinal(dados: unknown): SinalDeVoz | null {
 }
 
 /** Muda quando o outro lado fez uma conexão nova, e fica quando ele só procura outro caminho. */
-export const origemDe = (descricao: RTCSessionDescriptionInit | null): string | undefined =>
+export const origemDe = (descricao: Descricao | null): string | undefined =>
   descricao?.sdp?.match(/^o=\S+ (\d+)/m)?.[1];
 
 /** Se uma resposta é à oferta desta conexão. Páginas antigas não dizem a qual respondem. */
-export const respondeA = (minha: RTCSessionDescriptionInit | null, { oferta }: { oferta?: string }): boolean =>
+export const respondeA = (minha: Descricao | null, { oferta }: { oferta?: string }): boolean =>
   oferta === undefined || oferta === origemDe(minha);
 
 /** O bot de música só manda: a tudo o que recebe ele responde com uma oferta nova. */
