@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { RAIZ } from './construir.mjs';
 
@@ -29,20 +28,18 @@ const PROVISORIA = `<!doctype html>
 </html>
 `;
 
-/**
- * Constrói o aplicativo em `dist/`: o processo principal e uma ponte para cada janela. Com `site`, ele só fala com esse
- * endereço; sem, com o de `QUORBEL_SITE` de quem o abrir.
- */
-export async function construirCasca({ site } = {}) {
-  const define = { 'import.meta.dirname': '__dirname' };
-  const doSite = site ? { 'process.env.QUORBEL_SITE': JSON.stringify(site) } : {};
+/** O processo principal, que só fala com `site`, e uma ponte para cada janela. */
+export async function construirCasca({ site }) {
+  const comum = {
+    ...COMUM,
+    define: { 'import.meta.dirname': '__dirname', 'process.env.QUORBEL_SITE': JSON.stringify(site) },
+  };
   await Promise.all([
-    build({ ...COMUM, entryPoints: { casca: 'shell/main.ts' }, outdir: 'dist', define: { ...define, ...doSite } }),
+    build({ ...comum, entryPoints: { casca: 'shell/main.ts' }, outdir: 'dist' }),
     build({
-      ...COMUM,
+      ...comum,
       entryPoints: ['principal', 'sobreposicao', 'atualizacao'].map((nome) => `shell/pontes/${nome}.ts`),
       outdir: 'dist/desktop',
-      define,
     }),
   ]);
   mkdirSync(MESA, { recursive: true });
@@ -50,8 +47,4 @@ export async function construirCasca({ site } = {}) {
     const arquivo = join(MESA, `${pagina}.html`);
     if (!existsSync(arquivo)) writeFileSync(arquivo, PROVISORIA);
   }
-}
-
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  await construirCasca({ site: process.env.QUORBEL_SITE });
 }

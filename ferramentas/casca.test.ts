@@ -35,7 +35,7 @@ test('o aplicativo construído abre a página e a ponte que estão ao lado dele,
 });
 
 test('as pontes das janelas isoladas cabem num arquivo só, e dão à página só a ponte dela', async () => {
-  await construirCasca();
+  await construirCasca({ site: 'https://quorbel.test' });
   const electron = criarElectron();
   guardarProcesso(electron.pasta);
   for (const [arquivo, ponte, membros] of [

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { construirCasca } from './casca.mjs';
+import { construirAplicativo } from './aplicativo.mjs';
 import { RAIZ } from './construir.mjs';
 import { preparar } from './preparar.mjs';
 
@@ -66,14 +66,14 @@ function montarPacote(pasta, site, { so }) {
   writeFileSync(join(pasta, 'package.json'), JSON.stringify({ ...pacote, dependencies, build }, null, 2));
 }
 
-const site = (process.env.QUORBEL_SITE ?? '').replace(/\/+$/, '');
-if (!site.startsWith('https://')) desistir('Diga em QUORBEL_SITE o endereço https do site: ele fica no aplicativo.');
+if (!process.env.QUORBEL_SITE?.startsWith('https://'))
+  desistir('Diga em QUORBEL_SITE o endereço https do site: ele fica no aplicativo.');
 const pedidos = process.argv.slice(2);
 const alvos = pedidos.length > 0 ? pedidos : Object.keys(ALVOS);
 if (!alvos.every((nome) => nome in ALVOS)) desistir(`Os instaladores são: ${Object.keys(ALVOS).join(', ')}.`);
 
 await preparar();
-await construirCasca({ site });
+const site = await construirAplicativo();
 if (alvos.includes('windows')) rodar(RAIZ, 'npm', 'run', 'nativo:construir');
 mkdirSync(PUBLICADOS, { recursive: true });
 for (const nome of alvos) {

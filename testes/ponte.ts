@@ -99,7 +99,7 @@ export interface CascaDeMentira<Ponte> {
   mudar(computador: Partial<Computador>): Promise<void>;
 }
 
-interface Opcoes<Nome extends keyof Pontes> {
+export interface OpcoesDaPonte<Nome extends keyof Pontes> {
   ponte?: Nome;
   respostas?: Partial<Respostas<Pontes[Nome]>>;
   /** O que um aplicativo mais antigo não teria. */
@@ -121,7 +121,7 @@ type ComCasca = Window & {
 /** Põe na página, antes dos programas dela, uma ponte que responde sozinha e anota o que lhe pedem. */
 export async function porPonte<Nome extends keyof Pontes = 'desktopStream'>(
   page: Page,
-  { ponte = 'desktopStream' as Nome, respostas = {}, sem = [], computador = {} }: Opcoes<Nome> = {},
+  { ponte = 'desktopStream' as Nome, respostas = {}, sem = [], computador = {} }: OpcoesDaPonte<Nome> = {},
 ): Promise<CascaDeMentira<Pontes[Nome]>> {
   const feitos: { nome: string; dados: unknown[] }[] = [];
   const dadas: Record<string, unknown> = { ...RESPOSTAS[ponte], ...respostas };
