@@ -3,12 +3,17 @@ import { createServer, type IncomingMessage, request, type Server } from 'node:h
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { expect, test } from '@playwright/test';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { expect } from '@playwright/test';
 import { build } from 'esbuild';
-import { SENHA } from '../testes/pessoas.ts';
+import { entrarNaMesa, NAVEGADOR_DA_MESA, porMesa } from '../testes/mesa.ts';
+import { abrirPessoa, criarSala, escrever, SENHA, test } from '../testes/pessoas.ts';
 import { subirServidor } from '../testes/servidor.ts';
 import { abrirSiteAsPaginas } from './site.ts';
+
+// Como no Electron, a página lê os arquivos ao lado dela; da rede, só o que a casca abrir.
+const args = NAVEGADOR_DA_MESA.args.filter((opcao) => opcao !== '--disable-web-security');
+test.use({ launchOptions: { ...NAVEGADOR_DA_MESA, args } });
 
 type Detalhes = Record<string, unknown>;
 type Mudar = (detalhes: Detalhes, responder: (mudanca: Detalhes) => void) => void;
@@ -146,4 +151,27 @@ test('a página do disco usa o servidor inteiro, também o que escolhe as origen
   casca.parar();
   await servidor.parar();
   rmSync(pasta, { recursive: true });
+});
+
+test('a pessoa cria a conta e entra numa sala do servidor que escolhe as origens', async ({ browser, page }) => {
+  const servidor = await subirServidor({ ALLOWED_ORIGINS: 'https://outro.test', CADASTRO_BURST: '100' });
+  const paginas: string[] = [];
+  const casca = await subirPelaCasca(servidor.porta, paginas, () => page.url());
+  const mesa = await porMesa(casca.url);
+  paginas.push(...['app.html', 'entrar.html'].map((nome) => fileURLToPath(mesa.endereco(nome))));
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Duas janelas');
+
+  await mesa.abrir(page);
+  await entrarNaMesa(page, 'Bia');
+  await page.getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByRole('button', { name: 'Tenho um convite' }).click();
+  await page.getByLabel('Código ou link do convite').fill(link);
+  await page.keyboard.press('Enter');
+  await escrever(ana, 'do navegador');
+  await expect(page.getByText('do navegador')).toBeVisible();
+
+  mesa.apagar();
+  casca.parar();
+  await servidor.parar();
 });
