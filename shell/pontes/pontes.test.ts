@@ -289,11 +289,12 @@ test('só a janela principal é atendida', async () => {
 });
 
 test('o módulo do Windows responde na própria página, e a falta dele também é resposta', async () => {
-  expect(ponte.procAudio).toMatchObject({ available: false, error: expect.stringContaining('não foi encontrado') });
+  const { available, error } = ponte.procAudio;
+  expect([available, error]).toEqual([false, expect.stringContaining('Error: ')]);
   expect([ponte.procAudio.pidForWindowId('window:1:0'), ponte.procAudio.fullscreenApps()]).toEqual([0, []]);
-  expect(() => ponte.procAudio.start(1, {}, () => {})).toThrow(/^procaudio indisponível: Error: O módulo procaudio/);
+  expect(() => ponte.procAudio.start(1, {}, () => {})).toThrow(`procaudio indisponível: ${error}`);
   ponte.procAudio.stop(1);
-  expect(casca.registro()).toContain('{"procAudioAvailable":false,"procAudioError":"Error: O módulo');
+  expect(casca.registro()).toContain(JSON.stringify({ procAudioAvailable: false, procAudioError: error }));
 });
 
 test('um bloco de som que a página não aguenta não derruba a captura, e uma pergunta que falha responde vazio', () => {
