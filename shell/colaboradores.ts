@@ -1,11 +1,4 @@
-import type {
-  CriarAudioLinux,
-  CriarBaixadorDeMusica,
-  CriarDetectorDeJogos,
-  CriarDetectorDeSpotify,
-  CriarSobreposicao,
-  CriarUpdater,
-} from './tipos.ts';
+import type { CriarAudioLinux, CriarDetectorDeJogos, CriarDetectorDeSpotify, CriarSobreposicao } from './tipos.ts';
 
 /**
  * As partes grandes que a abertura põe cada uma no seu lugar. Uma que ainda não existe é aqui a ausência dela, com que o
@@ -31,17 +24,5 @@ export const criarAudioLinux: CriarAudioLinux = () => ({
   iniciar: () => () => {},
 });
 
-export const criarBaixadorDeMusica: CriarBaixadorDeMusica = () => ({
-  baixar({ pedido }, aoEvento) {
-    aoEvento({ pedido, tipo: 'erro', erro: 'O app não conseguiu baixar a música: ainda não sei fazer isso.' });
-  },
-  cancelar() {},
-  encerrar() {},
-});
-
-export const criarUpdater: CriarUpdater = () => ({
-  verificarNoInicio: async () => 'pulado',
-  iniciarVerificacaoPeriodica() {},
-  instalarAgora: () => false,
-  verificarManualmente: async () => {},
-});
+export { criarBaixadorDeMusica } from './baixador-musica.ts';
+export { criarUpdater } from './updater.ts';

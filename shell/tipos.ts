@@ -1,4 +1,4 @@
-import type { App, BrowserWindow, Dialog, GlobalShortcut, Screen } from 'electron';
+import type { BrowserWindow, GlobalShortcut, Screen } from 'electron';
 import type {
   AppComSom,
   Avisos,
@@ -97,13 +97,6 @@ export interface BaixadorDeMusica {
   /** O aplicativo está saindo, talvez já: nenhum processo fica para trás. */
   encerrar(): void;
 }
-export type CriarBaixadorDeMusica = (o: {
-  /** A dos dados do aplicativo. */
-  pasta: string;
-  /** Um yt-dlp já instalado. */
-  binario?: string;
-  log: Log;
-}) => BaixadorDeMusica;
 
 /** `updater.ts` */
 export interface Updater {
@@ -113,14 +106,3 @@ export interface Updater {
   instalarAgora(): boolean;
   verificarManualmente(): Promise<void>;
 }
-export type CriarUpdater = (
-  o: Pagina & {
-    app: App;
-    BrowserWindow: typeof BrowserWindow;
-    dialog: Dialog;
-    janelaPrincipal: () => BrowserWindow | null;
-    /** O endereço do servidor, sem barra no fim; as versões moram em `updates/` dele. */
-    site: string;
-    log: Log;
-  },
-) => Updater;
