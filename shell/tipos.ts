@@ -102,7 +102,7 @@ export interface BaixadorDeMusica {
 export interface Updater {
   /** `atualizando`: o aplicativo já está saindo para instalar, e nenhuma janela se abre. */
   verificarNoInicio(): Promise<'atualizando' | 'em-dia' | 'pulado'>;
-  iniciarVerificacaoPeriodica(aoPronta: (versao: string) => void): void;
+  iniciarVerificacaoPeriodica(aoPronta: (versao: string) => void): Promise<void>;
   instalarAgora(): boolean;
   verificarManualmente(): Promise<void>;
 }

@@ -73,6 +73,7 @@ export function atualizarNaAbertura({ componente, janela, tentada, log }: Opcoes
         janela.abrir(version);
         esperar(TIMEOUT_DOWNLOAD_MS, 'updater: download demorou demais — abrindo o app; instala ao fechar');
       }),
+      componente.ouvir('download-progress', (progresso) => janela.avisar('aoProgresso', progresso)),
       componente.ouvir('update-downloaded', ({ version }) => {
         decidir();
         log('updater: versão', version, 'baixada — instalando');
