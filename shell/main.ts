@@ -107,6 +107,8 @@ function carregar(): void {
   });
   app.on('before-quit', () => {
     estado.saindo = true;
+    // Ela se abre sozinha por cima do jogo: uma janela nova durante a saída a deixaria pela metade.
+    sobreposicao.destruir();
   });
 
   const atalhos = criarAtalhosGlobais({
@@ -211,7 +213,6 @@ function carregar(): void {
     .then(abrir)
     .catch((erro) => log(pilhaDe(erro)));
   app.on('will-quit', () => {
-    sobreposicao.destruir();
     encerrarProcessos();
     try {
       globalShortcut.unregisterAll();
