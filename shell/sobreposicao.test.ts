@@ -218,6 +218,10 @@ test('aparece por cima do jogo sem tomar o foco, acompanha-o, e some com ele', (
     BOAS_VINDAS,
   ]);
 
+  const falando = { ...EM_VOZ, canal: 'Outro canal' };
+  definirEstado(falando);
+  expect([janela().ouvir(), sistema.listas]).toEqual([[['aoEstado', falando]], 1]);
+
   depois();
   expect(janela().mudancas).toBe(1);
   depois({ jogos: [{ ...JOGO, fullscreen: true }] });

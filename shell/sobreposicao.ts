@@ -22,6 +22,8 @@ const SEM_VOZ: EstadoDaSobreposicao = {
   config: lerConfig(),
 };
 
+const oQueDecide = ({ emVoz, config }: EstadoDaSobreposicao): string => JSON.stringify([emVoz, config]);
+
 interface Opcoes extends DaJanela {
   screen: Telas;
   globalShortcut: Pick<GlobalShortcut, 'register' | 'unregister'>;
@@ -159,11 +161,13 @@ export function criarSobreposicao(opcoes: Opcoes): Sobreposicao {
   return {
     definirEstado(novo) {
       if (acabou) return;
+      const antes = oQueDecide(estado);
       estado = { ...SEM_VOZ, ...novo, emVoz: Boolean(novo?.emVoz), config: lerConfig(novo?.config) };
       if (atalhoTomado) tomarAtalho();
       janela.avisar('aoEstado', estado);
       vigiar();
-      avaliar();
+      // Quem fala muda muitas vezes por segundo, e perguntar ao sistema por todas as janelas não sai de graça.
+      if (oQueDecide(estado) !== antes) avaliar();
     },
     alternarEdicao,
     sairDaEdicao,
