@@ -66,6 +66,8 @@ function carregar(): void {
     aoAcabarPagina() {
       capturas.pararTodas();
       atalhos.retomar();
+      // A chamada era da página: por cima do jogo ficaria gente que já não se ouve.
+      sobreposicao.definirEstado(null);
     },
     aoCair: (detalhes) => aoCair(detalhes),
     aoEsconder: () => bandeja.avisarBandejaUmaVez(),

@@ -233,7 +233,7 @@ test('aparece por cima do jogo sem tomar o foco, acompanha-o, e some com ele', (
   depois({ jogos: [{ ...JOGO, pid: 9 }] });
   expect(janela().ouvir()).toEqual([BOAS_VINDAS]);
 
-  definirEstado({ ...EM_VOZ, emVoz: false });
+  definirEstado(null);
   const { listas } = sistema;
   depois();
   expect([visivel(), janelas.length, sistema.listas]).toEqual([false, 1, listas]);

@@ -52,7 +52,8 @@ export interface DetectorDeSpotify {
 
 /** `sobreposicao.ts` */
 export interface Sobreposicao {
-  definirEstado(estado: EstadoDaSobreposicao): void;
+  /** `null` quando não há página que o diga: é como fora da voz. */
+  definirEstado(estado: EstadoDaSobreposicao | null): void;
   alternarEdicao(): void;
   sairDaEdicao(): void;
   notificar(aviso: Pick<PedidoDeNotificacao, 'titulo' | 'corpo'>): void;
