@@ -213,6 +213,7 @@ test('uma página que cai volta uma vez sem a placa de vídeo, e tudo o que corr
   const ponte = await casca.ponte();
   await ponte.audioLinux.iniciar({ chave: 'pid:9', nome: 'Jogo', pid: 9, serials: [] });
   await ponte.musica.baixar({ pedido: 'x', consulta: '', apiUrl: '', token: '' });
+  ponte.sobreposicao.estado({ emVoz: true } as never);
   const cair = () => casca.janela().webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 });
 
   casca.janela().show();
@@ -220,6 +221,7 @@ test('uma página que cai volta uma vez sem a placa de vídeo, e tudo o que corr
   expect(casca.sistema.relance).toEqual({ args: ['--outra', '--no-hw'] });
   expect(casca.sistema.saidas).toEqual(['exit 0']);
   expect([parar, casca.baixador.encerrar].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+  expect(casca.sobreposicao.definirEstado).toHaveBeenLastCalledWith(null);
 
   cair();
   expect(casca.sistema.caixas).toEqual([['Quorbel', expect.stringMatching(/renderer\)\.\nLog: .*quorbel\.log$/)]]);

@@ -69,6 +69,8 @@ function carregar(): void {
     aoAcabarPagina() {
       capturas.pararTodas();
       atalhos.retomar();
+      // A chamada era da página: por cima do jogo ficaria gente que já não se ouve.
+      sobreposicao.definirEstado(null);
     },
     aoCair: (detalhes) => aoCair(detalhes),
     aoEsconder: () => bandeja.avisarBandejaUmaVez(),
@@ -110,6 +112,8 @@ function carregar(): void {
   });
   app.on('before-quit', () => {
     estado.saindo = true;
+    // Ela se abre sozinha por cima do jogo: uma janela nova durante a saída a deixaria pela metade.
+    sobreposicao.destruir();
   });
 
   const atalhos = criarAtalhosGlobais({
@@ -220,7 +224,6 @@ function carregar(): void {
     .then(abrir)
     .catch((erro) => log(pilhaDe(erro)));
   app.on('will-quit', () => {
-    sobreposicao.destruir();
     encerrarProcessos();
     try {
       globalShortcut.unregisterAll();

@@ -1,4 +1,3 @@
-import type { BrowserWindow, GlobalShortcut, Screen } from 'electron';
 import type {
   AppComSom,
   Avisos,
@@ -8,7 +7,7 @@ import type {
   PedidoDeMusica,
   PedidoDeNotificacao,
 } from '../desktop/ponte.ts';
-import type { JanelaDeJogo, Procaudio } from '../native/procaudio/index.ts';
+import type { JanelaDeJogo } from '../native/procaudio/index.ts';
 import type { MusicaOuvindo } from '../shared/protocolo/registros.ts';
 
 /**
@@ -43,38 +42,23 @@ export interface DetectorDeJogos {
   /** O da frente primeiro. */
   listar(): JogoNaTela[];
 }
-export type CriarDetectorDeJogos = (o: {
-  /** `null` fora do Windows, ou quando o módulo não carregou. */
-  nativo: Partial<Procaudio> | null;
-  agora?: () => number;
-}) => DetectorDeJogos;
 
 /** `spotify.ts` */
 export interface DetectorDeSpotify {
   disponivel: boolean;
   atual(): MusicaOuvindo | null;
 }
-export type CriarDetectorDeSpotify = (o: { nativo: Partial<Procaudio> | null }) => DetectorDeSpotify;
 
 /** `sobreposicao.ts` */
 export interface Sobreposicao {
-  definirEstado(estado: EstadoDaSobreposicao): void;
+  /** `null` quando não há página que o diga: é como fora da voz. */
+  definirEstado(estado: EstadoDaSobreposicao | null): void;
   alternarEdicao(): void;
   sairDaEdicao(): void;
   notificar(aviso: Pick<PedidoDeNotificacao, 'titulo' | 'corpo'>): void;
   visivel(): boolean;
   destruir(): void;
 }
-export type CriarSobreposicao = (
-  o: Pagina & {
-    BrowserWindow: typeof BrowserWindow;
-    screen: Screen;
-    globalShortcut: GlobalShortcut;
-    jogos: DetectorDeJogos['listar'];
-    janelaPrincipal: () => BrowserWindow | null;
-    log: Log;
-  },
-) => Sobreposicao;
 
 /** `audio-linux.ts` */
 export interface AudioLinux {
@@ -87,7 +71,6 @@ export interface AudioLinux {
     proprios: () => number[],
   ): () => void;
 }
-export type CriarAudioLinux = (o: { log: Log }) => AudioLinux;
 
 /** `baixador-musica.ts` */
 export interface BaixadorDeMusica {

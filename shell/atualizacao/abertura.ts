@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { mensagemDe, pilhaDe } from '../../shared/log.ts';
+import { tentar } from '../tentar.ts';
 import type { Log, Updater } from '../tipos.ts';
 import type { Componente } from './componente.ts';
 import type { JanelaAtualizando } from './janela.ts';
@@ -15,14 +16,6 @@ interface Opcoes {
   /** Onde fica a versão que a última abertura tentou instalar. */
   tentada: string;
   log: Log;
-}
-
-function jaTentou(arquivo: string, versao: string): boolean {
-  try {
-    return readFileSync(arquivo, 'utf8') === versao;
-  } catch {
-    return false;
-  }
 }
 
 /** Uma versão nova que chega logo entra antes da janela principal. A espera tem fim, e o aplicativo abre de todo jeito. */
@@ -65,7 +58,7 @@ export function atualizarNaAbertura({ componente, janela, tentada, log }: Opcoes
     const ouvintes = [
       componente.ouvir('update-not-available', () => abrir()),
       componente.ouvir('update-available', ({ version }) => {
-        if (jaTentou(tentada, version)) {
+        if (tentar(() => readFileSync(tentada, 'utf8'), '') === version) {
           abrir('updater: a versão', version, 'não se instalou da última vez — abrindo o app');
           return;
         }

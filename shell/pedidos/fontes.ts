@@ -1,12 +1,13 @@
 import type { DesktopCapturer, DesktopCapturerSource, NativeImage, Session } from 'electron';
 import type { DesktopStream, FonteDeCaptura, TipoDeFonte } from '../../desktop/ponte.ts';
 import { APP_NAME } from '../janela.ts';
+import { TITULO } from '../sobreposicao/janela.ts';
 import type { Log } from '../tipos.ts';
 
 const MINIATURA = { width: 320, height: 180 };
 const SEM_MINIATURA = { width: 0, height: 0 };
 /** Ninguém quer transmitir as próprias janelas do aplicativo. */
-const NOSSAS = [APP_NAME, 'Sobreposição do Quorbel'];
+const NOSSAS = [APP_NAME, TITULO];
 
 interface Opcoes {
   desktopCapturer: Pick<DesktopCapturer, 'getSources'>;

@@ -1,6 +1,7 @@
 import type { DesktopStream } from '../../desktop/ponte.ts';
 import type { Procaudio } from '../../native/procaudio/index.ts';
 import { pilhaDe } from '../../shared/log.ts';
+import { tentar } from '../tentar.ts';
 
 const OPCOES = { includeTree: true, sampleRate: 48_000, channels: 2 };
 
@@ -12,14 +13,6 @@ export function criarProcAudio(carregar: () => Partial<Procaudio>): DesktopStrea
     nativo = carregar();
   } catch (erro) {
     error = pilhaDe(erro);
-  }
-
-  function tentar<Valor>(fazer: () => Valor | undefined, senao: Valor): Valor {
-    try {
-      return fazer() ?? senao;
-    } catch {
-      return senao;
-    }
   }
 
   return {
