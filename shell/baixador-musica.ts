@@ -75,7 +75,7 @@ export function criarBaixadorDeMusica({ pasta, binario, release, log }: Opcoes):
     aoEvento: (evento: EventoDoBaixador) => void,
   ): Promise<void> {
     motor ??= escolherMotor();
-    const [programa, comMotor] = await Promise.all([binario ?? oficial.obter(), motor]);
+    const [programa, comMotor] = await Promise.all([binario || oficial.obter(), motor]);
     if (corrida.cancelada) return;
     const temporaria = mkdtempSync(join(tmpdir(), PREFIXO));
     try {

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import type { BrowserWindow } from 'electron';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { subirApi } from '../testes/api.ts';
 import { type Computador, criarAtualizador, instalar, publicar } from '../testes/atualizador.ts';
@@ -13,6 +14,8 @@ const ATUAL = '1.66.1';
 let electron: ElectronDeMentira;
 let computador: Computador;
 let linhas: string[];
+/** A janela principal, quando há uma. */
+let principal: BrowserWindow | null;
 const desfazer: (() => unknown)[] = [];
 
 beforeEach(() => {
@@ -32,6 +35,7 @@ function ligarComputador(): void {
   computador = instalar(pasta, ATUAL);
   vi.stubEnv('APPIMAGE', computador.appImage);
   linhas = [];
+  principal = null;
 }
 
 /** O aplicativo aberto de novo neste computador. */
@@ -45,7 +49,7 @@ function abrir(site: string, instalado = true) {
   >;
   return criarUpdater({
     ...daCasca,
-    janelaPrincipal: () => null,
+    janelaPrincipal: () => principal,
     pagina: 'atualizando.html',
     ponte: 'atualizacao.cjs',
     icone: 'icone.png',
@@ -158,6 +162,22 @@ test('quem demora não segura o aplicativo: ele abre, e a versão entra quando a
   expect(electron.janelas[0]?.destruida).toBe(false);
   await vi.advanceTimersByTimeAsync(10_000);
   expect([await semDownload, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
+});
+
+test('quem já está na janela não a perde para uma versão que chegou depois', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
+  site.segurar = (caminho) => caminho.endsWith('.AppImage');
+  const updater = abrir(site.url);
+  const resposta = updater.verificarNoInicio();
+  await expect.poll(() => electron.janelas.length).toBe(1);
+  principal = new electron.modulo.BrowserWindow({}) as unknown as BrowserWindow;
+  site.segurar = () => false;
+  site.soltar();
+  expect([await resposta, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
+  const aoPronta = vi.fn();
+  await updater.iniciarVerificacaoPeriodica(aoPronta);
+  expect(aoPronta.mock.calls).toEqual([['1.67.0']]);
 });
 
 test('sair no meio do download de outra versão deixa o aplicativo como estava', async () => {

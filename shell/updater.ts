@@ -34,19 +34,23 @@ export function criarUpdater(opcoes: Opcoes): Updater {
         return 'pulado';
       }
       if (!(await componente.preparar())) return 'pulado';
-      return atualizarNaAbertura({ componente, janela, tentada: join(app.getPath('userData'), 'versao-tentada'), log });
+      const tentada = join(app.getPath('userData'), 'versao-tentada');
+      return atualizarNaAbertura({ componente, janela, janelaPrincipal, tentada, log });
     },
 
     async iniciarVerificacaoPeriodica(aoPronta) {
       if (!app.isPackaged || !(await componente.preparar())) return;
       let anunciada = '';
-      // A mesma versão volta a ficar pronta a cada procura.
-      componente.ouvir('update-downloaded', ({ version }) => {
-        if (version === anunciada) return;
-        anunciada = version;
-        log('updater: versão', version, 'pronta para o próximo reinício');
-        aoPronta(version);
-      });
+      function anunciar(versao: string): void {
+        // A mesma versão volta a ficar pronta a cada procura.
+        if (versao === anunciada) return;
+        anunciada = versao;
+        log('updater: versão', versao, 'pronta para o próximo reinício');
+        aoPronta(versao);
+      }
+      componente.ouvir('update-downloaded', ({ version }) => anunciar(version));
+      const daAbertura = componente.pronta();
+      if (daAbertura) anunciar(daAbertura);
       const procurar = () =>
         componente.procurar().catch((erro) => log('updater: verificação periódica falhou:', pilhaDe(erro)));
       setInterval(procurar, INTERVALO_MS).unref();

@@ -13,13 +13,14 @@ const ANTES_DE_INSTALAR_MS = 600;
 interface Opcoes {
   componente: Componente;
   janela: JanelaAtualizando;
+  janelaPrincipal: () => object | null;
   /** Onde fica a versão que a última abertura tentou instalar. */
   tentada: string;
   log: Log;
 }
 
 /** Uma versão nova que chega logo entra antes da janela principal. A espera tem fim, e o aplicativo abre de todo jeito. */
-export function atualizarNaAbertura({ componente, janela, tentada, log }: Opcoes) {
+export function atualizarNaAbertura({ componente, janela, janelaPrincipal, tentada, log }: Opcoes) {
   return new Promise<Awaited<ReturnType<Updater['verificarNoInicio']>>>((responder) => {
     let decidido = false;
     let prazo: NodeJS.Timeout | undefined;
@@ -68,6 +69,11 @@ export function atualizarNaAbertura({ componente, janela, tentada, log }: Opcoes
       }),
       componente.ouvir('download-progress', (progresso) => janela.avisar('aoProgresso', progresso)),
       componente.ouvir('update-downloaded', ({ version }) => {
+        // Quem clicou de novo no ícone já está dentro, talvez numa chamada.
+        if (janelaPrincipal()) {
+          abrir('updater: versão', version, 'baixada — instala ao fechar');
+          return;
+        }
         decidir();
         log('updater: versão', version, 'baixada — instalando');
         janela.instalar();

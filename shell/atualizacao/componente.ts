@@ -51,8 +51,8 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
     updater = novo;
   }
 
-  /** Começar a baixar uma versão mais nova apaga antes a que já estava pronta. */
-  const haOQueInstalar = (): boolean => baixada !== null && existsSync(baixada.downloadedFile);
+  /** A versão que se pode instalar. Começar a baixar outra, mais nova, apaga antes a que já estava aqui. */
+  const pronta = (): string | null => (baixada && existsSync(baixada.downloadedFile) ? baixada.version : null);
 
   /**
    * Ao sair ele instala sozinho, e no Linux, sem ter o quê, apagaria o aplicativo. Uma página que caiu também termina em
@@ -64,7 +64,7 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
       saindo = true;
     });
     app.once('quit', () => {
-      if (updater) updater.autoInstallOnAppQuit = saindo && haOQueInstalar();
+      if (updater) updater.autoInstallOnAppQuit = saindo && pronta() !== null;
     });
   }
 
@@ -93,6 +93,8 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
       return achado ?? null;
     },
 
+    pronta,
+
     /** Devolve o que para de ouvir. */
     ouvir<Nome extends keyof AppUpdaterEvents>(nome: Nome, fazer: AppUpdaterEvents[Nome]): () => void {
       updater?.on(nome, fazer);
@@ -101,7 +103,7 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
 
     /** Fecha o aplicativo, instala o que foi baixado e o abre de novo. `false`: nada disso aconteceu. */
     instalar(): boolean {
-      if (!updater || !haOQueInstalar()) return false;
+      if (!updater || !pronta()) return false;
       let falha: unknown = null;
       const anotar = (erro: unknown) => {
         falha = erro;
