@@ -16,27 +16,26 @@ let computador: Computador;
 let linhas: string[];
 /** A janela principal, quando há uma. */
 let principal: BrowserWindow | null;
+/** Depois de cada teste, na ordem inversa. */
 const desfazer: (() => unknown)[] = [];
+const atualizadores: ReturnType<typeof criarAtualizador>[] = [];
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] });
-  ligarComputador();
+  electron = criarElectron({ versao: ATUAL });
+  computador = instalar(electron.pasta, ATUAL);
+  vi.stubEnv('APPIMAGE', computador.appImage);
+  linhas = [];
+  principal = null;
 });
 afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   for (const fazer of desfazer.splice(0).toReversed()) await fazer();
+  // Um download interrompido ainda arruma a pasta dele.
+  for (const um of atualizadores.splice(0)) await Promise.allSettled([Reflect.get(um, 'downloadPromise')]);
+  rmSync(electron.pasta, { recursive: true });
 });
-
-function ligarComputador(): void {
-  electron = criarElectron({ versao: ATUAL });
-  const { pasta } = electron;
-  desfazer.push(() => rmSync(pasta, { recursive: true }));
-  computador = instalar(pasta, ATUAL);
-  vi.stubEnv('APPIMAGE', computador.appImage);
-  linhas = [];
-  principal = null;
-}
 
 /** O aplicativo aberto de novo neste computador. */
 function abrir(site: string, instalado = true) {
@@ -54,7 +53,11 @@ function abrir(site: string, instalado = true) {
     ponte: 'atualizacao.cjs',
     icone: 'icone.png',
     site,
-    carregar: async () => criarAtualizador(electron),
+    async carregar() {
+      const novo = criarAtualizador(electron);
+      atualizadores.push(novo);
+      return novo;
+    },
     log: (...partes: unknown[]) => linhas.push(partes.join(' ')),
   });
 }
@@ -131,7 +134,7 @@ test('um pacote que não é o que se publicou não se instala, nem ao sair', asy
   expect(versaoInstalada()).toBe(ATUAL);
 });
 
-test('quem demora não segura o aplicativo: ele abre, e a versão entra quando a pessoa sai', async () => {
+test('um servidor que demora não segura o aplicativo: ele abre, e a versão entra quando a pessoa sai', async () => {
   const site = await abrirSite();
   publicar(site.pasta, '1.67.0', computador);
   const updater = abrir(site.url);
@@ -153,8 +156,11 @@ test('quem demora não segura o aplicativo: ele abre, e a versão entra quando a
   await expect.poll(achada).toBe(2);
   electron.app.quit();
   expect([aoPronta.mock.calls.length, versaoInstalada()]).toEqual([1, '1.67.0']);
+});
 
-  ligarComputador();
+test('um download que não acaba também não: a janela dele se fecha, e o aplicativo abre', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
   site.segurar = (caminho) => caminho.endsWith('.AppImage');
   const semDownload = abrir(site.url).verificarNoInicio();
   await expect.poll(() => electron.janelas.length).toBe(1);
