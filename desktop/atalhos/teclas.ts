@@ -90,8 +90,6 @@ export function valido(acelerador: unknown): acelerador is string {
   const tecla = partes.pop() ?? '';
   const existe = NOMES.has(tecla) || /^[A-Z0-9]$/.test(tecla) || SOZINHAS.test(tecla);
   return (
-    existe &&
-    partes.every((parte) => MODIFICADORES.includes(parte)) &&
-    (partes.length > 0 || SOZINHAS.test(tecla))
+    existe && partes.every((parte) => MODIFICADORES.includes(parte)) && (partes.length > 0 || SOZINHAS.test(tecla))
   );
 }
