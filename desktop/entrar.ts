@@ -67,6 +67,7 @@ ligarLogin({
   caminhos: CAMINHOS,
   aoEntrar: () => location.replace('app.html'),
 })('entrar');
+porId('senha', HTMLInputElement).placeholder = 'senha';
 porId('email').focus();
 
 const porque = pegar('aviso');

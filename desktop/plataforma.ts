@@ -34,12 +34,10 @@ function criarAreaDeTransferencia(
 
 const CONVERSA_MIN = 170;
 
-/** O que sobra da coluna para as transmissões e a conversa, sem o que há em volta delas. */
+/** O que sobra da coluna para as transmissões e a conversa. */
 function alturaLivre(coluna: HTMLElement): number {
-  const emVolta = [...coluna.children, ...coluna.querySelectorAll('.palco-barra')].filter(
-    (parte) => !parte.matches('.cena, .chat'),
-  );
-  return emVolta.reduce((livre, parte) => livre - parte.getBoundingClientRect().height, coluna.clientHeight);
+  const emVolta = coluna.querySelectorAll('.cabecalho, .dm-chamada, .palco-barra, .divisor, .faixa-live');
+  return [...emVolta].reduce((livre, parte) => livre - parte.getBoundingClientRect().height, coluna.clientHeight);
 }
 
 const medidaDoPalco: Plataforma['medidaDoPalco'] = {
