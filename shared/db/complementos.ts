@@ -13,7 +13,15 @@ export const COMPLEMENTOS = `
     usuario_id TEXT PRIMARY KEY REFERENCES usuarios(id) ON DELETE CASCADE,
     centavos INTEGER NOT NULL
   );
+  -- Quanto pesam as fotos de cada publicação, que não expiram.
+  CREATE TABLE IF NOT EXISTS peso_das_fotos (
+    post_id INTEGER PRIMARY KEY REFERENCES posts(id) ON DELETE CASCADE,
+    bytes INTEGER NOT NULL
+  );
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
+  -- As cotas se somam a cada pedaço que chega, sem passar pelas linhas dos expirados, que ficam para sempre.
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_sala ON anexos(sala_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_usuario ON anexos(usuario_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
   -- A cada página do mural saem as publicações que nunca receberam a foto.
