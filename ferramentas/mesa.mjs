@@ -1,6 +1,5 @@
 import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { DE_PAGINA, RAIZ } from './construir.mjs';
 import { PROGRAMAS_SOLTOS } from './soltos.mjs';
@@ -59,9 +58,4 @@ export async function construirMesa({ pasta = join(RAIZ, 'dist', 'desktop'), sit
   for (const pagina of readdirSync(aqui, { recursive: true }).filter((nome) => nome.endsWith('.html'))) {
     cpSync(join(aqui, pagina), join(pasta, basename(pagina)));
   }
-}
-
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  // O mesmo endereço com que o aplicativo abre quando ninguém diz outro.
-  await construirMesa({ site: (process.env.QUORBEL_SITE || 'http://localhost:3000').replace(/\/+$/, '') });
 }

@@ -7,6 +7,7 @@ import type {
   PonteDaSobreposicao,
   ProgramaEmTelaCheia,
 } from '../desktop/ponte.ts';
+import { DA_ATUALIZACAO, DA_PRINCIPAL, DA_SOBREPOSICAO } from '../shell/pontes/canais.ts';
 import { TONS } from './tela.ts';
 
 interface Pontes {
@@ -79,23 +80,7 @@ const RESPOSTAS: { [Nome in keyof Pontes]: Respostas<Pontes[Nome]> } = {
   atualizacao: {},
 };
 
-const AVISOS: { [Nome in keyof Pontes]: Record<keyof Avisos<Pontes[Nome]>, true> } = {
-  desktopStream: {
-    aoAtualizacaoPronta: true,
-    'link.aoReceber': true,
-    'janela.aoMudarEstado': true,
-    'saida.aoPedir': true,
-    'notificacoes.aoClicar': true,
-    'notificacoes.aoMudarFoco': true,
-    'atalhos.aoAcionar': true,
-    'musica.aoEvento': true,
-    'spotify.aoMudar': true,
-    'jogo.aoMudar': true,
-    'audioLinux.aoDados': true,
-  },
-  sobreposicao: { aoEstado: true, aoModo: true, aoNotificacao: true, aoBoasVindas: true },
-  atualizacao: { aoProgresso: true, aoVersao: true, aoInstalar: true },
-};
+const CANAIS = { desktopStream: DA_PRINCIPAL, sobreposicao: DA_SOBREPOSICAO, atualizacao: DA_ATUALIZACAO };
 
 /** A casca de mentira de uma página: sobrevive a cada carga dela, como a de verdade. */
 export interface CascaDeMentira<Ponte> {
@@ -238,7 +223,7 @@ export async function porPonte<Nome extends keyof Pontes = 'desktopStream'>(
     {
       ponte,
       pedidos: Object.keys(RESPOSTAS[ponte]),
-      avisos: Object.keys(AVISOS[ponte]),
+      avisos: Object.keys(CANAIS[ponte].avisos),
       sem,
       computador: { ...WINDOWS, ...computador },
       tons: TONS,
