@@ -35,6 +35,26 @@ const foto = (page: Page): Promise<string> =>
     return tela.toDataURL().split(',')[1] ?? '';
   });
 
+/** Os controles da barra do topo em que um clique arrastaria a janela: a casca soma as regiões na ordem da página. */
+const presosNaBarra = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const regioes = [...document.querySelectorAll('*')].flatMap((elemento) => {
+      const regiao = getComputedStyle(elemento).getPropertyValue('-webkit-app-region');
+      return regiao === 'none' ? [] : [{ regiao, caixa: elemento.getBoundingClientRect() }];
+    });
+    const arrasta = (x: number, y: number) =>
+      regioes.findLast(({ caixa: { left, right, top, bottom } }) => left <= x && x < right && top <= y && y < bottom)
+        ?.regiao === 'drag';
+    if (!arrasta(innerWidth / 2, 2)) return ['a barra não arrasta a janela'];
+    return [...document.querySelectorAll<HTMLElement>('button, a')]
+      .filter((controle) => controle.checkVisibility({ visibilityProperty: true }))
+      .filter((controle) => {
+        const { left, right, top, bottom } = controle.getBoundingClientRect();
+        return top < 48 && arrasta((left + right) / 2, (top + bottom) / 2);
+      })
+      .map(({ ariaLabel, textContent }) => ariaLabel ?? textContent ?? '');
+  });
+
 /** As cores de um desenho no canto, na beira e no meio. */
 const coresDe = (page: Page, desenho: string | null | undefined): Promise<string[]> =>
   page.evaluate(async (fonte) => {
@@ -81,6 +101,10 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   expect(baixadas).toBeLessThan(2);
 
   await casca.avisar('notificacoes.aoMudarFoco', true);
+  for (const width of [640, 900, 1280]) {
+    await page.setViewportSize({ width, height: 640 });
+    expect(await presosNaBarra(page), `${width}`).toEqual([]);
+  }
   await page.getByRole('button', { name: 'Início' }).click();
   await escrever(ana, 'e agora?');
   await expect.poll(() => casca.pedidos('notificacoes.naoLidas').at(-1)).toEqual([1]);
@@ -96,25 +120,22 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
 
 test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta ao login', async ({ context, page }) => {
   await mesa.abrir(page);
-  await entrarNaMesa(page, 'Bia');
+  await entrarNaMesa(page, 'Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
   await context.setOffline(true);
   await page.reload();
   await expect(page.getByText('Falha ao carregar: Não consegui falar com o servidor.')).toBeVisible();
   await expect(situacao(page)).toHaveText('Conectando…');
   await context.setOffline(false);
-  await expect(page.locator('#eu-nome')).toHaveText('Bia');
+  await expect(page.locator('#eu-nome')).toHaveText('Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
 
-  const conta = `${servidor.url}/api/auth/eu`;
-  const banida = { erro: 'Sua conta foi banida.', codigo: 'banida' };
-  await page.route(conta, (rota) => rota.fulfill({ status: 403, json: banida }));
+  servidor.gravar("UPDATE usuarios SET banido = 'conta' WHERE usuario = 'Gabi'");
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
-  await expect(page.getByRole('alert').getByText(banida.erro)).toBeVisible();
+  await expect(page.getByRole('alert')).toContainText('banida');
   expect(await sessaoDe(page)).toBeNull();
 
-  await page.unroute(conta);
   await entrarNaMesa(page, 'Caio');
   await page.request.post(`${servidor.url}/api/auth/sair`, {
     headers: { Authorization: `Bearer ${await sessaoDe(page)}`, 'X-Quorbel': '1' },
@@ -164,6 +185,7 @@ test('os botões da janela respondem também com as configurações abertas, que
   await page.keyboard.press('Escape');
   await expect(mic).toHaveText('Ctrl + Shift + M');
 
+  expect(await presosNaBarra(page)).toEqual([]);
   await page.getByRole('button', { name: 'Minimizar' }).click();
   await page.getByRole('button', { name: 'Restaurar' }).click();
   await casca.avisar('janela.aoMudarEstado', false);
