@@ -39,9 +39,10 @@ export async function construirMesa({ pasta = join(RAIZ, 'dist', 'desktop'), sit
   for (const antiga of ['js', 'css']) rmSync(join(pasta, antiga), { recursive: true, force: true });
   await build({
     ...DE_PAGINA,
+    // Do disco, dezenas de arquivos pequenos demoram mais do que um grande.
+    splitting: false,
     entryPoints: ENTRADAS,
     outdir: pasta,
-    chunkNames: 'js/[name]-[hash]',
     assetNames: 'js/[name]-[hash]',
     define: { ENDERECO_DO_SITE: JSON.stringify(site) },
     plugins: [PROGRAMAS_SOLTOS],
