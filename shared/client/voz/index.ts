@@ -130,6 +130,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     desligar: voz.sair,
     garantirNoCanal,
     garantirParaTransmitir,
+    /** O nome da chamada, na barra e fora dela. */
+    nome,
     obterIce,
     /** Cada recurso põe os seus. */
     selos,
