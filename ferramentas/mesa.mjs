@@ -28,9 +28,11 @@ const SOLTOS = ['favicon.png', 'fonts', 'img', 'novidades'];
 const ENTRADAS = {
   'js/app': 'desktop/app.ts',
   'js/entrar': 'desktop/entrar.ts',
+  'js/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.ts',
   'js/tema': 'public/js/tema.ts',
   'css/app': 'desktop/css/app.css',
   'css/login': 'desktop/css/login.css',
+  'css/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.css',
 };
 
 /** O que as janelas do aplicativo mostram, em arquivos que se abrem do disco. `site` é o servidor com que falam. */
