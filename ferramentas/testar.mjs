@@ -46,6 +46,7 @@ const chromium = acharChromium();
 const tsc = ['typescript', 'bin', 'tsc'];
 rodar('Tipos do servidor', tsc, ['-p', 'tsconfig.servidor.json']);
 rodar('Tipos das páginas', tsc, ['-p', 'tsconfig.paginas.json']);
+rodar('Tipos do aplicativo', tsc, ['-p', 'tsconfig.casca.json']);
 rodar('Tipos dos testes e das ferramentas', tsc, ['-p', 'tsconfig.json']);
 rodar('Estilo', ['@biomejs', 'biome', 'bin', 'biome'], ['check', '--error-on-warnings']);
 rodar('Unidades', ['vitest', 'vitest.mjs'], ['run']);

@@ -75,7 +75,7 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
   }
 
   // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.
-  const token = new Contas(db).pedirRedefinicao('bia@x.test')?.token;
+  const token = new Contas(db).redefinicao.pedirRedefinicao('bia@x.test')?.token;
   const caiu = new Promise((pronto) => bia.socket.once('disconnect', pronto));
   const trocada = await fetch(`${uma.url}/api/auth/redefinir`, {
     method: 'POST',

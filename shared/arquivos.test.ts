@@ -95,7 +95,7 @@ test('um anexo cabe na cota, expira em 30 dias e some se ninguém o usa', async 
   const primeiro = enviar(PNG);
   if (!primeiro.ok) throw new Error(primeiro.erro);
   expect(readFileSync(anexos.caminho(primeiro.anexo))).toEqual(PNG);
-  expect(salas.enviarMensagem('s', 'dona', '', primeiro.anexo.id).ok).toBe(true);
+  expect(salas.mensagens.enviarMensagem('s', 'dona', '', primeiro.anexo.id).ok).toBe(true);
   expect(dizer(enviar(Buffer.alloc(0)), 'anexo')).toBe('Arquivo vazio.');
 
   db.prepare('UPDATE anexos SET tamanho = ?').run(LIMITES.porSala - PNG.length);

@@ -14,7 +14,7 @@ test('o resumo junta contas, downloads e a história de quem esteve online', asy
   const contas = new Contas(db, { now: () => agora });
   for (const [numero, quando] of [100 * DIA - 60_000, 100 * DIA, 71 * DIA, 71 * DIA - 1].entries()) {
     agora = quando;
-    await contas.criarUsuario({ email: `a${numero}@x.test`, usuario: 'Ana', senha: '12345678' });
+    await contas.registro.criarUsuario({ email: `a${numero}@x.test`, usuario: 'Ana', senha: '12345678' });
   }
   agora = 100 * DIA + 3_600_000;
   estatisticas.amostrar();
@@ -47,7 +47,7 @@ test('a história guarda o maior valor de cada trecho, e só as mensagens de um 
   amostrar(60 * DIA, 50);
   for (const [minutos, quantos] of [4, 9, 2, 5].entries()) amostrar(100 * DIA + (minutos * 5 + 1) * MINUTO, quantos);
 
-  const ana = await new Contas(db).criarUsuario({ email: 'a@x.test', usuario: 'Ana', senha: '12345678' });
+  const ana = await new Contas(db).registro.criarUsuario({ email: 'a@x.test', usuario: 'Ana', senha: '12345678' });
   if (!ana.ok) throw new Error(ana.erro);
   const turma = new Salas(db).criar(ana.usuario.id, { nome: 'Turma' });
   if (!turma.ok) throw new Error(turma.erro);

@@ -46,8 +46,8 @@ test('uma conta excluída já não entra nem recebe notificações, antes de o r
   const token = criarPessoa(db, 'ana');
   db.exec(`INSERT INTO push_inscricoes VALUES ('https://entrega.test/a', 'ana', 'x', 'x', 1)`);
   const contas = new Contas(db);
-  contas.excluir('ana');
-  expect(contas.usuarioPorToken(token)).toBeUndefined();
+  contas.registro.excluir('ana');
+  expect(contas.sessoes.usuarioPorToken(token)).toBeUndefined();
   expect(db.prepare('SELECT 1 FROM push_inscricoes').all()).toEqual([]);
   db.close();
 });

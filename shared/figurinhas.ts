@@ -1,16 +1,5 @@
-import { Acervo, type LinhaDeAcervo } from './acervo.ts';
-import {
-  DISCO_CHEIO,
-  extensaoDe,
-  JPEG,
-  nomeAoAcaso,
-  nomeLimpo,
-  Pasta,
-  semParametros,
-  type TipoDeArquivo,
-  temAssinatura,
-  WEBP,
-} from './arquivos.ts';
+import { Acervo, type ArquivoRecebido, type LinhaDeAcervo, type OpcoesDoAcervo } from './acervo.ts';
+import { extensaoDe, JPEG, nomeLimpo, semParametros, type TipoDeArquivo, WEBP } from './arquivos.ts';
 import type { Banco } from './db/banco.ts';
 import type { Figurinha } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
@@ -28,13 +17,10 @@ const POR_EXTENSAO = new Map([
   ['jpeg', 'image/jpeg'] as const,
 ]);
 
-interface PedidoDeFigurinha {
+interface PedidoDeFigurinha extends ArquivoRecebido {
   salaId: string;
   usuarioId: string;
   nome: unknown;
-  nomeArquivo: string;
-  tipoBruto: unknown;
-  conteudo: unknown;
 }
 
 const limparNome = (nome: unknown): string => nomeLimpo(nome, LIMITES.nome);
@@ -46,20 +32,22 @@ export function detectarTipo(tipoBruto: unknown, nomeArquivo: string): string | 
 }
 
 /** As figurinhas de uma sala. Uma mensagem guarda só o id: o arquivo é um, por mais que se mande. */
-export class Figurinhas {
-  private readonly db: Banco;
-  private readonly now: () => number;
-  private readonly pasta: Pasta;
-  private readonly acervo: Acervo<LinhaDeAcervo>;
-
-  constructor(
-    db: Banco,
-    { raiz, now = Date.now, reservaBytes }: { raiz: string; now?: () => number; reservaBytes?: number },
-  ) {
-    this.db = db;
-    this.now = now;
-    this.pasta = new Pasta(raiz, 'caminho de figurinha fora da raiz', reservaBytes);
-    this.acervo = new Acervo(db, 'figurinhas', this.pasta);
+export class Figurinhas extends Acervo<LinhaDeAcervo> {
+  constructor(db: Banco, opcoes: OpcoesDoAcervo) {
+    super(db, opcoes, {
+      tabela: 'figurinhas',
+      limites: LIMITES,
+      tipos: TIPOS,
+      detectarTipo,
+      foraDaRaiz: 'caminho de figurinha fora da raiz',
+      recusas: {
+        grande: 'Imagem grande demais (máximo 2 MB).',
+        formato: 'Formato não aceito. Envie PNG, JPG, WebP ou GIF.',
+        conteudo: 'O conteúdo do arquivo não corresponde a uma imagem válida.',
+        lotada: `A sala já tem ${LIMITES.porSala} figurinhas. Apague uma para adicionar outra.`,
+        repetido: 'Já existe uma figurinha com esse nome nesta sala.',
+      },
+    });
   }
 
   static publico({ id, nome, tipo }: LinhaDeAcervo): Figurinha {
@@ -73,57 +61,15 @@ export class Figurinhas {
       .map(Figurinhas.publico);
   }
 
-  buscar(id: unknown): LinhaDeAcervo | undefined {
-    return this.acervo.buscar(id);
-  }
-
   guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {
-    const { salaId, usuarioId, nomeArquivo, tipoBruto, conteudo } = pedido;
+    const { salaId, usuarioId, nomeArquivo } = pedido;
     const nome = limparNome(pedido.nome) || limparNome(nomeArquivo.replace(/\.[^.]+$/, ''));
     if (!nome) return falha('Dê um nome à figurinha.');
-    if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Arquivo vazio.');
-    if (conteudo.length > LIMITES.tamanho) return falha('Imagem grande demais (máximo 2 MB).');
-    const tipo = detectarTipo(tipoBruto, nomeArquivo);
-    const conhecido = TIPOS.get(tipo ?? '');
-    if (!tipo || !conhecido) return falha('Formato não aceito. Envie PNG, JPG, WebP ou GIF.');
-    if (!temAssinatura(conhecido, conteudo)) {
-      return falha('O conteúdo do arquivo não corresponde a uma imagem válida.');
-    }
-    if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
-    const { total, repetido } = this.acervo.lugar(salaId, nome);
-    if (total >= LIMITES.porSala) {
-      return falha(`A sala já tem ${LIMITES.porSala} figurinhas. Apague uma para adicionar outra.`);
-    }
-    if (repetido) return falha('Já existe uma figurinha com esse nome nesta sala.');
-
-    const id = nomeAoAcaso(16);
-    const linha: LinhaDeAcervo = {
-      id,
-      sala_id: salaId,
-      nome,
-      tipo,
-      tamanho: conteudo.length,
-      arquivo: `${salaId}/${id}.${conhecido.extensao}`,
-      criado_por: usuarioId,
-      criado_em: this.now(),
-    };
-    this.acervo.guardar(linha, conteudo);
-    return { ok: true, figurinha: Figurinhas.publico(linha) };
-  }
-
-  remover(salaId: string, figurinhaId: string): boolean {
-    return this.acervo.remover(salaId, figurinhaId);
-  }
-
-  get raiz(): string {
-    return this.pasta.raiz;
+    const guardada = this.guardarNaSala(pedido, { salaId, usuarioId, nome }, {});
+    return guardada.ok ? { ok: true, figurinha: Figurinhas.publico(guardada.linha) } : guardada;
   }
 
   caminho({ arquivo }: Pick<LinhaDeAcervo, 'arquivo'>): string {
     return this.pasta.caminho(arquivo);
-  }
-
-  apagarDaSala(salaId: string): Promise<void> {
-    return this.pasta.removerPasta(salaId);
   }
 }

@@ -8,7 +8,7 @@ const db = abrir(':memory:');
 const contas = new Contas(db);
 
 async function criar(email: string): Promise<string> {
-  const criada = await contas.criarUsuario({ email, usuario: 'Chefe', senha: '12345678' });
+  const criada = await contas.registro.criarUsuario({ email, usuario: 'Chefe', senha: '12345678' });
   if (!criada.ok) throw new Error(criada.erro);
   return criada.usuario.id;
 }

@@ -1,15 +1,6 @@
 import { existsSync } from 'node:fs';
-import { Acervo, type LinhaDeAcervo } from './acervo.ts';
-import {
-  DISCO_CHEIO,
-  extensaoDe,
-  nomeAoAcaso,
-  nomeLimpo,
-  Pasta,
-  semParametros,
-  type TipoDeArquivo,
-  temAssinatura,
-} from './arquivos.ts';
+import { Acervo, type ArquivoRecebido, type LinhaDeAcervo, type OpcoesDoAcervo } from './acervo.ts';
+import { extensaoDe, nomeAoAcaso, nomeLimpo, semParametros, type TipoDeArquivo } from './arquivos.ts';
 import type { Banco } from './db/banco.ts';
 import { texto } from './protocolo/campos.ts';
 import type { Som } from './protocolo/registros.ts';
@@ -66,13 +57,7 @@ interface LinhaDeSom extends LinhaDeAcervo {
   emoji: string | null;
 }
 
-interface ArquivoDeSom {
-  nomeArquivo: string;
-  tipoBruto: unknown;
-  conteudo: unknown;
-}
-
-interface PedidoDeSom extends ArquivoDeSom {
+interface PedidoDeSom extends ArquivoRecebido {
   salaId: string;
   usuarioId: string;
   nome: unknown;
@@ -96,20 +81,22 @@ export function limparEmoji(emoji: unknown): string {
 }
 
 /** Os sons de cada sala, e o que toca quando um doador entra na voz. Cada aparelho baixa o som e toca o seu. */
-export class Sons {
-  private readonly db: Banco;
-  private readonly now: () => number;
-  private readonly pasta: Pasta;
-  private readonly acervo: Acervo<LinhaDeSom>;
-
-  constructor(
-    db: Banco,
-    { raiz, now = Date.now, reservaBytes }: { raiz: string; now?: () => number; reservaBytes?: number },
-  ) {
-    this.db = db;
-    this.now = now;
-    this.pasta = new Pasta(raiz, 'caminho de som fora da raiz', reservaBytes);
-    this.acervo = new Acervo(db, 'sons', this.pasta);
+export class Sons extends Acervo<LinhaDeSom> {
+  constructor(db: Banco, opcoes: OpcoesDoAcervo) {
+    super(db, opcoes, {
+      tabela: 'sons',
+      limites: LIMITES,
+      tipos: TIPOS,
+      detectarTipo,
+      foraDaRaiz: 'caminho de som fora da raiz',
+      recusas: {
+        grande: 'Som grande demais (máximo 1 MB). Use um trecho curto.',
+        formato: 'Formato não aceito. Envie MP3, OGG, WAV ou WEBM.',
+        conteudo: 'O conteúdo do arquivo não corresponde a um áudio válido.',
+        lotada: `A sala já tem ${LIMITES.porSala} sons. Apague um para adicionar outro.`,
+        repetido: 'Já existe um som com esse nome nesta sala.',
+      },
+    });
   }
 
   static publico({ id, nome, emoji, tipo, criado_em: criadoEm }: LinhaDeSom): Som {
@@ -128,62 +115,12 @@ export class Sons {
       .map(Sons.publico);
   }
 
-  buscar(id: unknown): LinhaDeSom | undefined {
-    return this.acervo.buscar(id);
-  }
-
-  private conferir({ nomeArquivo, tipoBruto, conteudo }: ArquivoDeSom): Resultado<{
-    tipo: string;
-    extensao: string;
-    conteudo: Buffer;
-  }> {
-    if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Arquivo vazio.');
-    if (conteudo.length > LIMITES.tamanho) return falha('Som grande demais (máximo 1 MB). Use um trecho curto.');
-    const tipo = detectarTipo(tipoBruto, nomeArquivo);
-    const conhecido = TIPOS.get(tipo ?? '');
-    if (!tipo || !conhecido) return falha('Formato não aceito. Envie MP3, OGG, WAV ou WEBM.');
-    if (!temAssinatura(conhecido, conteudo)) {
-      return falha('O conteúdo do arquivo não corresponde a um áudio válido.');
-    }
-    if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
-    return { ok: true, tipo, extensao: conhecido.extensao, conteudo };
-  }
-
   guardar(pedido: PedidoDeSom): Resultado<{ som: Som }> {
     const { salaId, usuarioId } = pedido;
     const nome = nomeLimpo(pedido.nome, LIMITES.nome);
     if (!nome) return falha('Dê um nome ao som.');
-    const conferido = this.conferir(pedido);
-    if (!conferido.ok) return conferido;
-    const { total, repetido } = this.acervo.lugar(salaId, nome);
-    if (total >= LIMITES.porSala) {
-      return falha(`A sala já tem ${LIMITES.porSala} sons. Apague um para adicionar outro.`);
-    }
-    if (repetido) return falha('Já existe um som com esse nome nesta sala.');
-
-    const { tipo, extensao, conteudo } = conferido;
-    const id = nomeAoAcaso(16);
-    const linha: LinhaDeSom = {
-      id,
-      sala_id: salaId,
-      nome,
-      emoji: limparEmoji(pedido.emoji),
-      tipo,
-      tamanho: conteudo.length,
-      arquivo: `${salaId}/${id}.${extensao}`,
-      criado_por: usuarioId,
-      criado_em: this.now(),
-    };
-    this.acervo.guardar(linha, conteudo);
-    return { ok: true, som: Sons.publico(linha) };
-  }
-
-  remover(salaId: string, somId: string): boolean {
-    return this.acervo.remover(salaId, somId);
-  }
-
-  get raiz(): string {
-    return this.pasta.raiz;
+    const guardado = this.guardarNaSala(pedido, { salaId, usuarioId, nome }, { emoji: limparEmoji(pedido.emoji) });
+    return guardado.ok ? { ok: true, som: Sons.publico(guardado.linha) } : guardado;
   }
 
   /** Onde o arquivo está; nada quando ele já se foi. */
@@ -197,7 +134,10 @@ export class Sons {
   }
 
   /** O som de agora só sai do disco depois de o novo estar lá. */
-  guardarEntrada({ anterior, ...arquivo }: ArquivoDeSom & { anterior: string | null }): Resultado<{ arquivo: string }> {
+  guardarEntrada({
+    anterior,
+    ...arquivo
+  }: ArquivoRecebido & { anterior: string | null }): Resultado<{ arquivo: string }> {
     const conferido = this.conferir(arquivo);
     if (!conferido.ok) return conferido;
     const novo = `${PASTA_DE_ENTRADA}/${nomeAoAcaso(16)}.${conferido.extensao}`;
@@ -208,9 +148,5 @@ export class Sons {
 
   removerEntrada(arquivo: string | null | undefined): void {
     if (arquivo) this.pasta.remover(arquivo);
-  }
-
-  apagarDaSala(salaId: string): Promise<void> {
-    return this.pasta.removerPasta(salaId);
   }
 }

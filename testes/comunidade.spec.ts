@@ -1,4 +1,4 @@
-import { type Browser, expect, type Page } from '@playwright/test';
+import { type Browser, expect, type Page, type Route } from '@playwright/test';
 import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -310,6 +310,29 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(dela.locator('.enviando')).toHaveCount(0);
   await expect(comentarios).toHaveCount(3);
   await ana.keyboard.press('Escape');
+
+  // O que chegou sem resposta não chega de novo quando se manda outra vez.
+  await ana.unroute('**/comentarios');
+  for (const [caminho, campo] of [
+    ['**/comentarios', dela.getByLabel('Adicionar um comentário')],
+    ['**/comunidade/posts', ana.getByLabel('Nova publicação')],
+  ] as const) {
+    const semResposta = async (rota: Route) => {
+      await rota.fetch();
+      await rota.abort();
+    };
+    await ana.route(caminho, semResposta, { times: 1 });
+    await campo.fill('Uma vez só');
+    const botao = campo.locator('xpath=ancestor::form').getByRole('button', { name: 'Publicar' });
+    await botao.click();
+    await expect(ana.getByRole('alert')).toHaveText('Não consegui falar com o servidor.');
+    await expect(ana.getByRole('alert')).toHaveCount(0);
+    await botao.click();
+    await expect(campo).toHaveValue('');
+  }
+  // A de Bia, com o comentário, e a nova.
+  await expect(publicacao(ana, 'Uma vez só')).toHaveCount(2);
+  await expect(dela.getByText('Uma vez só')).toHaveCount(1);
 
   // Uma foto que não sobe não deixa uma publicação pela metade, e nada do que se escreveu se perde.
   await ana.route('**/foto', (rota) => rota.fulfill({ status: 507, json: { erro: 'Não consegui guardar a imagem.' } }));

@@ -1,7 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 
 /** Os tons do som da tela, um em cada ouvido. */
-const [ESQUERDA, DIREITA] = [440, 1320];
+export const TONS = [440, 1320];
 const LISTRA_PX = 4;
 
 /**
@@ -43,7 +43,7 @@ export async function porTelaDeProva(page: Page, { altura = 720 } = {}): Promise
         return fluxo;
       };
     },
-    { altura, listra: LISTRA_PX, tons: [ESQUERDA, DIREITA] },
+    { altura, listra: LISTRA_PX, tons: TONS },
   );
 }
 
@@ -105,28 +105,25 @@ export const separacaoDoSom = (page: Page, dona: string): Promise<number[]> =>
   page
     .locator('.mural-item', { hasText: dona })
     .locator('video')
-    .evaluate(
-      async (video: HTMLVideoElement, tons) => {
-        const contexto = new AudioContext({ sampleRate: 48_000 });
-        const separar = new ChannelSplitterNode(contexto, { numberOfOutputs: 2 });
-        contexto.createMediaStreamSource(video.srcObject as MediaStream).connect(separar);
-        const ouvidos = [0, 1].map((lado) => {
-          const analisador = new AnalyserNode(contexto, { fftSize: 4096, smoothingTimeConstant: 0 });
-          separar.connect(analisador, lado);
-          return analisador;
+    .evaluate(async (video: HTMLVideoElement, tons) => {
+      const contexto = new AudioContext({ sampleRate: 48_000 });
+      const separar = new ChannelSplitterNode(contexto, { numberOfOutputs: 2 });
+      contexto.createMediaStreamSource(video.srcObject as MediaStream).connect(separar);
+      const ouvidos = [0, 1].map((lado) => {
+        const analisador = new AnalyserNode(contexto, { fftSize: 4096, smoothingTimeConstant: 0 });
+        separar.connect(analisador, lado);
+        return analisador;
+      });
+      await new Promise((pronto) => setTimeout(pronto, 500));
+      const diferencas = ouvidos.map((ouvido, lado) => {
+        const niveis = new Float32Array(2048);
+        ouvido.getFloatFrequencyData(niveis);
+        const [dele = 0, doOutro = 0] = [tons[lado], tons[1 - lado]].map((hz = 0) => {
+          const perto = Math.round((hz * 4096) / 48_000);
+          return Math.max(...niveis.subarray(perto - 1, perto + 2));
         });
-        await new Promise((pronto) => setTimeout(pronto, 500));
-        const diferencas = ouvidos.map((ouvido, lado) => {
-          const niveis = new Float32Array(2048);
-          ouvido.getFloatFrequencyData(niveis);
-          const [dele = 0, doOutro = 0] = [tons[lado], tons[1 - lado]].map((hz = 0) => {
-            const perto = Math.round((hz * 4096) / 48_000);
-            return Math.max(...niveis.subarray(perto - 1, perto + 2));
-          });
-          return Math.round(dele - doOutro);
-        });
-        await contexto.close();
-        return diferencas;
-      },
-      [ESQUERDA, DIREITA],
-    );
+        return Math.round(dele - doOutro);
+      });
+      await contexto.close();
+      return diferencas;
+    }, TONS);

@@ -39,6 +39,6 @@ let semente = 0;
 await comparar({
   nome: 'uma página do mural com 20.000 publicações, e a simples leitura delas',
   teto: 5,
-  nosso: () => comunidade.mural(LEITOR, { semente: semente++, pular: 24 }),
+  nosso: () => comunidade.descoberta.mural(LEITOR, { semente: semente++, pular: 24 }),
   referencia: () => db.prepare('SELECT id, usuario_id, criado_em FROM posts').all(),
 });

@@ -1,20 +1,7 @@
 import { Agent, get } from 'node:http';
 import type { Socket } from 'socket.io-client';
 import { abrirSocket } from '../../testes/tempo-real.ts';
-import { lerComoPagina } from './gente.ts';
-
-/** Uma parte das páginas que falam com o servidor medido: todas num processo só seriam mais lentas do que ele. */
-export interface Pessoa {
-  token: string;
-  salaId: string;
-}
-export type Pedido = { fazer: 'voltar' | 'ler'; porta: number; pessoas: Pessoa[] } | { fazer: 'contar' };
-
-export interface Leitura {
-  /** Quanto cada mensagem demorou a chegar a cada pessoa; o texto dela é a hora em que saiu. */
-  demoras: number[];
-  bytes: number;
-}
+import { type Leitura, lerComoPagina, type Pedido, type Pessoa } from './gente.ts';
 
 const VOLTA_MAX_MS = 500;
 

@@ -2,9 +2,21 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { criarLeitura } from '../../shared/client/conversa/mensagens/leitura.ts';
-import type { Leitura, Pedido, Pessoa } from './gente.filho.ts';
 
+/** Todas as páginas num processo só seriam mais lentas do que o servidor medido. */
 const PROCESSOS = 4;
+
+export interface Pessoa {
+  token: string;
+  salaId: string;
+}
+export type Pedido = { fazer: 'voltar' | 'ler'; porta: number; pessoas: Pessoa[] } | { fazer: 'contar' };
+
+export interface Leitura {
+  /** Quanto cada mensagem demorou a chegar a cada pessoa; o texto dela é a hora em que saiu. */
+  demoras: number[];
+  bytes: number;
+}
 
 export const responder = <T>(filho: ChildProcess): Promise<T> =>
   new Promise((pronto) => filho.once('message', (dados) => pronto(dados as T)));

@@ -87,20 +87,20 @@ function montarSala(arquivo: string, mensagens: number) {
     escreverMensagens(db, mensagens, ids);
     conta.run('vizinha', 'vizinha@x.test', 'Vizinha');
     membro.run('pequena 1', 'vizinha');
-    salas.enviarMensagem('pequena 1', 'vizinha', 'aqui também tem capivara');
+    salas.mensagens.enviarMensagem('pequena 1', 'vizinha', 'aqui também tem capivara');
     // Metade dos canais a pessoa lê, e nos outros nunca entrou.
     const ultima = db.prepare<{ id: number }>('SELECT max(id) AS id FROM mensagens').get()?.id ?? 0;
-    for (const id of ids.slice(CANAIS / 2)) salas.gravarLeitura('p1', id, ultima - 3000);
+    for (const id of ids.slice(CANAIS / 2)) salas.mensagens.gravarLeitura('p1', id, ultima - 3000);
   });
 
   return {
-    historico: () => salas.historico('cheia', 'p1', { canalId: 'c0' }),
-    membros: () => salas.listarMembros('cheia'),
+    historico: () => salas.leituras.historico('cheia', 'p1', { canalId: 'c0' }),
+    membros: () => salas.membros.listarMembros('cheia'),
     porLer: () =>
       salas.listarDoUsuario('p1').map(({ id }) => {
         const abertos = salas.canais.listarPara(id, 'p1').filter(({ bloqueado }) => !bloqueado);
         return Object.keys(
-          salas.naoLidas(
+          salas.leituras.naoLidas(
             'p1',
             abertos.map((canal) => canal.id),
           ),
@@ -109,7 +109,7 @@ function montarSala(arquivo: string, mensagens: number) {
     buscar:
       (q: string, quem = 'p1') =>
       async () =>
-        (await salas.buscarMensagens(quem, { q })) ?? [],
+        (await salas.busca.buscarMensagens(quem, { q })) ?? [],
   };
 }
 

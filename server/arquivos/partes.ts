@@ -55,7 +55,7 @@ interface Opcoes {
  * Um arquivo que chega numa série de pedidos pequenos: um proxy na frente costuma recusar corpos grandes, e assim
  * o tamanho dele não importa.
  */
-export function criarEnviosEmPartes({ limites, log, agora = Date.now }: Opcoes) {
+export function criarEnviosEmPartes({ limites, log, agora = () => performance.now() }: Opcoes) {
   const envios = new Map<string, Envio>();
   const terminados = new Map<string, Terminado>();
 

@@ -24,7 +24,7 @@ test('um disco quase cheio recusa arquivos, nunca mensagens', async () => {
   const post = (await ana.pedir('POST', '/comunidade/posts', { comFoto: true })).corpo.post as { id: number };
   expect(await mandar(`/comunidade/posts/${post.id}/foto`)).toEqual([507, DISCO_CHEIO]);
   expect(await mandar(`/comunidade/posts/${post.id}/foto/partes`)).toEqual([507, DISCO_CHEIO]);
-  expect(cheio.salas.enviarMensagem(id, 'ana', 'ainda cabe').ok).toBe(true);
+  expect(cheio.salas.mensagens.enviarMensagem(id, 'ana', 'ainda cabe').ok).toBe(true);
   for (const pasta of ['anexos', 'midia']) {
     await expect.poll(() => readdirSync(join(cheio.pasta, pasta, '.tmp'))).toEqual([]);
   }

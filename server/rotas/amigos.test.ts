@@ -48,7 +48,7 @@ test('as listas de quem conhece 500 pessoas custam as mesmas consultas que as de
       api.amigos.pedirPorId('popular', `amigo${n}`);
       api.amigos.aceitar(`amigo${n}`, 'popular');
       const conversa = api.amigos.abrirDm('popular', `amigo${n}`);
-      if (conversa.ok) api.salas.enviarMensagem(conversa.salaId, `amigo${n}`, 'oi');
+      if (conversa.ok) api.salas.mensagens.enviarMensagem(conversa.salaId, `amigo${n}`, 'oi');
     }
   };
   const consultas = contarConsultas(api.db);
@@ -113,7 +113,7 @@ test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco
   const anexo = (await eva.pedir('POST', `/salas/${sala.id}/anexos`, Buffer.from('oi'), comoEva)).corpo.anexo as {
     id: string;
   };
-  api.salas.enviarMensagem(sala.id, usuario.id, 'minha fala', anexo.id);
+  api.salas.mensagens.enviarMensagem(sala.id, usuario.id, 'minha fala', anexo.id);
   api.db
     .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, 'apoio', 'membro', 0)")
     .run(sala.id);

@@ -51,7 +51,7 @@ export function ligarAmigos({ amigos, salas, quadro, ganchos, comPresenca }: Con
   daConta.get('/dms', ({ conta }) => {
     const conversas = amigos.listarDms(conta.id);
     const ver = ganchos.verAgora();
-    const naoLidas = salas.naoLidasNasConversas(
+    const naoLidas = salas.leituras.naoLidasNasConversas(
       conta.id,
       conversas.map(({ salaId }) => salaId),
     );

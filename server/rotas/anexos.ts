@@ -84,7 +84,7 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
   daConta.get('/anexos/:id', async ({ conta, de, dados, res }) => {
     const anexo = anexos.buscar(de.id);
     const semAnexo = () => recusar(404, 'Anexo não encontrado.');
-    if (!anexo || !salas.podeAbrirAnexo(anexo, conta.id)) return semAnexo();
+    if (!anexo || !salas.leituras.podeAbrirAnexo(anexo, conta.id)) return semAnexo();
     if (anexo.expirado_em !== null) {
       return recusar(410, 'Esse arquivo expirou: os arquivos ficam 30 dias no servidor.');
     }

@@ -1,10 +1,10 @@
 import type { Request, Response } from 'express';
-import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
+import { type Conta, EMAIL_MAX, emailValido, limparEmail, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar } from './resposta.ts';
-import { COOKIE, cookieSeguro } from './sessao.ts';
+import { darCookie, tirarCookie } from './sessao.ts';
 
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
@@ -12,19 +12,13 @@ const RESPOSTA_ESQUECI =
 /** Criar conta, entrar, sair e recuperar a senha. */
 export function ligarAuth(contexto: Contexto): void {
   const { quadro, contas, config, log, correio, limites, ganchos, publico, baseDosLinks } = contexto;
+  const { registro, sessoes, redefinicao } = contas;
   const { aberta, nossa, daConta, banida } = quadro;
 
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
   function entrarNa(conta: Conta, req: Request, res: Response) {
-    const { token } = contas.criarSessao(conta.id, req.get('user-agent'));
-    res.cookie(COOKIE, token, {
-      httpOnly: true,
-      secure: cookieSeguro(config),
-      sameSite: 'lax',
-      path: '/',
-      // Pela conta do relógio sairia às vezes um segundo a menos.
-      maxAge: SESSAO_MS,
-    });
+    const { token } = sessoes.criarSessao(conta.id, req.get('user-agent'));
+    darCookie(res, config, token);
     return { usuario: publico(conta), token };
   }
 
@@ -34,17 +28,20 @@ export function ligarAuth(contexto: Contexto): void {
     const conferidos = conferirDados(dados);
     if (!conferidos.ok) return recusar(400, conferidos.erro, { menor: conferidos.menor === true });
     const { nomeCompleto, nascimento } = conferidos;
-    const criada = await contas.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
+    const criada = await registro.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
     if (!criada.ok) return recusar(400, criada.erro, 'erros' in criada ? { erros: criada.erros } : {});
     log('info', 'conta criada', { usuario: criada.usuario.usuario });
     return criado(entrarNa(criada.usuario, req, res));
   });
 
   aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
-    const cheio = limites.login(ip);
+    // Um e-mail que não é de ninguém conta do mesmo jeito: a recusa não pode dizer qual é.
+    const dono = limparEmail(dados.email).slice(0, EMAIL_MAX);
+    const cheio = limites.login(ip) ?? limites.senha(dono);
     if (cheio) return cheio;
-    const entrada = await contas.autenticar(dados.email, dados.senha);
+    const entrada = await sessoes.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
+    limites.devolver('senha', dono);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
     contas.marcarVisto(entrada.usuario.id);
@@ -52,14 +49,14 @@ export function ligarAuth(contexto: Contexto): void {
   });
 
   daConta.postParaSair('/auth/sair', ({ token, dados: { sessao }, res }) => {
-    if (sessao && sessao !== contas.nomeDaSessao(token)) return { ok: true };
-    contas.encerrarSessao(token);
+    if (sessao && sessao !== sessoes.nomeDaSessao(token)) return { ok: true };
+    sessoes.encerrarSessao(token);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
-    if (!sessao) res.clearCookie(COOKIE, { path: '/' });
+    if (!sessao) tirarCookie(res, config);
     return { ok: true };
   });
 
-  daConta.get('/auth/eu', ({ conta, token }) => ({ usuario: publico(conta), sessao: contas.nomeDaSessao(token) }));
+  daConta.get('/auth/eu', ({ conta, token }) => ({ usuario: publico(conta), sessao: sessoes.nomeDaSessao(token) }));
 
   nossa.post('/auth/esqueci', ({ dados, ip, req, depois }) => {
     const cheio = limites.esqueci(ip);
@@ -72,7 +69,7 @@ export function ligarAuth(contexto: Contexto): void {
     }
     // Tudo o que depende de haver uma conta vem depois da resposta: nem a demora pode contar.
     depois(async () => {
-      const pedido = contas.pedirRedefinicao(dados.email);
+      const pedido = redefinicao.pedirRedefinicao(dados.email);
       if (!pedido) return;
       const { usuario, token } = pedido;
       const link = `${base}/redefinir-senha#token=${token}`;
@@ -88,13 +85,13 @@ export function ligarAuth(contexto: Contexto): void {
 
   nossa.post(
     '/auth/redefinir/conferir',
-    ({ dados, ip }) => limites.login(ip) ?? { valido: contas.tokenRedefinicaoValido(dados.token) },
+    ({ dados, ip }) => limites.login(ip) ?? { valido: redefinicao.tokenRedefinicaoValido(dados.token) },
   );
 
   nossa.post('/auth/redefinir', async ({ dados, ip, req, res, depois }) => {
     const cheio = limites.login(ip);
     if (cheio) return cheio;
-    const trocada = await contas.redefinirSenha(dados.token, dados.senha);
+    const trocada = await redefinicao.redefinirSenha(dados.token, dados.senha);
     if (!trocada.ok) return recusar(400, trocada.erro);
     const { usuario } = trocada;
     ganchos.aoEncerrarConta(usuario.id);

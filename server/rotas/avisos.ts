@@ -23,7 +23,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
   /** Cada membro com a altura dele, para a tela saber em quem a pessoa pode mexer. */
   const membrosDaSala = lembrar(salas.db, (salaId): MembroDaSala[] => {
     const niveis = cargos.niveisDaSala(salaId);
-    return salas.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
+    return salas.membros.listarMembros(salaId).map((membro) => ({ ...membro, nivel: niveis.get(membro.id) ?? 0 }));
   });
 
   const euNaSala = (salaId: string, usuarioId: string): EuNaSala => ({
@@ -37,7 +37,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     dela: readonly Canal[] = canais.listarPara(salaId, usuarioId),
   ): Record<string, number> {
     const abertos = dela.filter(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
-    return salas.naoLidas(
+    return salas.leituras.naoLidas(
       usuarioId,
       abertos.map(({ id }) => id),
     );

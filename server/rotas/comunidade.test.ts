@@ -207,7 +207,7 @@ test('uma publicação chega a uma conversa como mensagem, com as regras dela', 
   expect(await compartilhar(fora, { salaId })).toEqual([404, 'Sala não encontrada.']);
   expect(await compartilhar(ana, { salaId, canalId: 'x' })).toEqual([400, 'Canal não encontrado.']);
   expect(await compartilhar(ana, { salaId })).toEqual([201, undefined]);
-  expect(api.salas.historico(salaId, 'anac').at(-1)?.texto).toBe(
+  expect(api.salas.leituras.historico(salaId, 'anac').at(-1)?.texto).toBe(
     `Olha essa publicação de biac na Comunidade: https://praca.test/app?post=${post.split('/').at(-1)}`,
   );
 
@@ -281,7 +281,7 @@ test('quem vai embora leva o que publicou, e nada disso fica, nem as fotos', asy
   expect(comunidade.publicacoes[0].criado_em).toMatch(/^\d{4}-\d\d-\d\dT/);
   expect(fotos().length).toBe(antes + 6);
 
-  await api.contas.excluir('anaf');
+  await api.contas.registro.excluir('anaf');
   expect((await bia.pedir('GET', deBia)).corpo.post).toMatchObject({ previa: [] });
   await api.exclusoes.continuar();
   expect(fotos().length).toBe(antes);

@@ -6,7 +6,7 @@ import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
-import { COOKIE } from './sessao.ts';
+import { tirarCookie } from './sessao.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));
@@ -37,7 +37,7 @@ export function ligarConta(contexto: Contexto): void {
       const menor = conferidos.menor === true;
       return recusar(menor ? 403 : 400, conferidos.erro, { menor });
     }
-    const atualizada = contas.atualizarCadastro(conta.id, conferidos);
+    const atualizada = contas.registro.atualizarCadastro(conta.id, conferidos);
     return { usuario: publico(atualizada ?? conta) };
   });
 
@@ -48,7 +48,7 @@ export function ligarConta(contexto: Contexto): void {
   });
 
   function* mensagensDe(usuarioId: string) {
-    for (const pagina of salas.mensagensDe(usuarioId)) {
+    for (const pagina of salas.leituras.mensagensDe(usuarioId)) {
       yield pagina.map((mensagem) => ({
         ...mensagem,
         criado_em: data(mensagem.criado_em),
@@ -70,8 +70,8 @@ export function ligarConta(contexto: Contexto): void {
     atividadesRecentes: atividades.exportar(conta.id),
     mensagens: mensagensDe(conta.id),
     doacoes: doacoes.minhas(conta.id),
-    comunidade: comunidade.dadosDe(conta.id),
-    sessoes: contas.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
+    comunidade: comunidade.pessoas.dadosDe(conta.id),
+    sessoes: contas.sessoes.sessoesDe(conta.id).map(({ criado_em: criada, expira_em: expira, agente }) => ({
       criadaEm: data(criada),
       expiraEm: data(expira),
       aparelho: agente,
@@ -87,9 +87,10 @@ export function ligarConta(contexto: Contexto): void {
   });
 
   daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
-    const cheio = limites.login(ip);
+    const cheio = limites.login(ip) ?? limites.senha(conta.email);
     if (cheio) return cheio;
-    if (!(await contas.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    limites.devolver('senha', conta.email);
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');
@@ -101,7 +102,7 @@ export function ligarConta(contexto: Contexto): void {
     const conhecidos = amigos.quemTemNaLista(conta.id);
     transacao(salas.db, () => {
       for (const { id } of dela) salas.fechar(id);
-      contas.excluir(conta.id);
+      contas.registro.excluir(conta.id);
     });
     for (const { id, de } of dela) ganchos.aoExcluirSala(id, de);
     for (const { id } of outras) {
@@ -113,7 +114,7 @@ export function ligarConta(contexto: Contexto): void {
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
-    res.clearCookie(COOKIE, { path: '/' });
+    tirarCookie(res, config);
     depois(() => exclusoes.continuar());
     log('info', 'conta excluída a pedido (LGPD)', { salasApagadas: dela.length });
     return { ok: true };

@@ -11,13 +11,13 @@ import { criarQuadro } from './quadro.ts';
 
 /** O que todas as famílias de rotas usam, feito uma vez. */
 export function criarContexto(opcoes: OpcoesDasRotas) {
-  const { anexos, midia, config, log } = opcoes;
+  const { anexos, midia, config, log, prazosValem } = opcoes;
   const limites = criarLimites(config);
   const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
   aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
   for (const { pasta } of [anexos, midia]) {
-    aCada(600_000, () => pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
+    aCada(600_000, () => prazosValem() && pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
   }
   return {
     ...opcoes,

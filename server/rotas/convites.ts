@@ -10,7 +10,7 @@ export function ligarConvites(contexto: Contexto): void {
   const { aberta, daConta, naSala } = quadro;
 
   naSala.get('/salas/:salaId/convites', ({ conta, sala }) => ({
-    convites: salas.listarConvites(sala.id, conta.id),
+    convites: salas.convites.listarConvites(sala.id, conta.id),
   }));
 
   naSala.post('/salas/:salaId/convites', ({ conta, sala, dados }) => {
@@ -19,7 +19,7 @@ export function ligarConvites(contexto: Contexto): void {
     const expiraEmMs = dados.expiraEmMs === null ? null : prazo > 0 ? prazo : undefined;
     // O que não é um número vale zero usos: para o banco, seria um convite sem limite.
     const usosMax = dados.usosMax === null || dados.usosMax === undefined ? null : numero(dados.usosMax) || 0;
-    return responder(salas.criarConvite(sala.id, conta.id, { expiraEmMs, usosMax }), 400, ({ convite }) =>
+    return responder(salas.convites.criarConvite(sala.id, conta.id, { expiraEmMs, usosMax }), 400, ({ convite }) =>
       criado({ convite }),
     );
   });
@@ -41,7 +41,7 @@ export function ligarConvites(contexto: Contexto): void {
       return recusar(400, 'Só dá para convidar quem é seu amigo.');
     }
     if (salas.ehMembro(sala.id, usuarioId)) return recusar(400, 'Essa pessoa já está na sala.');
-    const convite = salas.criarConvite(sala.id, conta.id, { usosMax: 1 });
+    const convite = salas.convites.criarConvite(sala.id, conta.id, { usosMax: 1 });
     if (!convite.ok) return recusar(400, convite.erro);
     const dm = amigos.abrirDm(conta.id, usuarioId);
     if (!dm.ok) return recusar(400, dm.erro);
@@ -49,7 +49,7 @@ export function ligarConvites(contexto: Contexto): void {
 
     const link = `${baseDosLinks(req) ?? ''}/convite/${convite.convite.codigo}`;
     const recado = `Te convidei para a sala "${sala.nome}"! ${link}`;
-    return responder(salas.enviarMensagem(dm.salaId, conta.id, recado), 400, ({ mensagem }) => {
+    return responder(salas.mensagens.enviarMensagem(dm.salaId, conta.id, recado), 400, ({ mensagem }) => {
       amigos.reabrirDm(dm.salaId);
       ganchos.aoNovaMensagem(dm.salaId, mensagem);
       log('info', 'convite a amigo', { sala: sala.id, usuario: conta.usuario });
@@ -58,27 +58,29 @@ export function ligarConvites(contexto: Contexto): void {
   });
 
   daConta.delete('/convites/:codigo', ({ conta, de: { codigo } }) =>
-    responder(salas.revogarConvite(codigo, conta.id), 403, () => ({ ok: true })),
+    responder(salas.convites.revogarConvite(codigo, conta.id), 403, () => ({ ok: true })),
   );
 
   /** Quem só tem o link vê a sala por fora, e mais nada. */
-  aberta.get('/convites/:codigo', ({ de: { codigo } }) =>
-    responder(salas.conferirConvite(codigo), 404, ({ convite }) => {
+  aberta.get('/convites/:codigo', ({ de: { codigo } }) => {
+    // Um link de outro site também pode terminar como um convite.
+    if (!salas.convites.buscarConvite(codigo)) return recusar(404, 'Convite inválido.', { codigo: 'desconhecido' });
+    return responder(salas.convites.conferirConvite(codigo), 404, ({ convite }) => {
       const { codigo: certo, sala_id: salaId, sala_nome: salaNome, sala_cor: salaCor, sala_icone: salaIcone } = convite;
       const membros = salas.idsDosMembros(salaId).length;
       const previa: PreviaDoConvite = { codigo: certo, salaNome, salaCor, salaIcone, membros };
       return { convite: previa };
-    }),
-  );
+    });
+  });
 
   aberta.get('/convites/:codigo/icone', ({ de: { codigo }, dados, res }) => {
-    const conferido = salas.conferirConvite(codigo);
+    const conferido = salas.convites.conferirConvite(codigo);
     if (!conferido.ok) return recusar(404, conferido.erro);
     return entregarMidia(res, conferido.convite.sala_icone, dados.v);
   });
 
   daConta.post('/convites/:codigo/aceitar', ({ conta, de: { codigo } }) =>
-    responder(salas.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
+    responder(salas.convites.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
         avisarMembros(sala.id);
         // Quem entra pode demorar a abrir a sala, e já aparece online nela.

@@ -18,19 +18,20 @@ const FOTOS = [
 /** As fotos das publicações, de qualquer tamanho. */
 export function ligarFotosDePost(contexto: Contexto): void {
   const { comunidade, midia, quadro, log, enviosEmPartes, entregarMidia } = contexto;
+  const { publicacoes } = comunidade;
   const { daConta } = quadro;
   const cabe = (bytes: number) => midia.pasta.cabe(bytes);
 
   for (const { foto, esperando, anexar } of FOTOS) {
     const adotar = (req: Request, postId: number, usuarioId: string, temporario: string) =>
       responder(midia.guardarFotoDePost(temporario, req.get('content-type')), 400, ({ caminho }) => {
-        const anexada = comunidade[anexar](postId, usuarioId, caminho);
+        const anexada = publicacoes[anexar](postId, usuarioId, caminho);
         if (!anexada.ok) midia.remover(caminho);
         return responder(anexada, 404, ({ post }) => ({ post }));
       });
 
     async function receber(req: Request, res: Response, postId: number, usuarioId: string) {
-      if (!comunidade[esperando](postId, usuarioId)) return recusarNoMeio(req, res, 404, SEM_PUBLICACAO);
+      if (!publicacoes[esperando](postId, usuarioId)) return recusarNoMeio(req, res, 404, SEM_PUBLICACAO);
       if (!cabe(Number(req.get('content-length') ?? 0))) return recusarNoMeio(req, res, 507, DISCO_CHEIO);
       const caminho = midia.temporario();
       let recusa: string | null = null;
@@ -59,7 +60,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
         chave: `${anexar}:${postId}`,
         temporario: () => midia.temporario(),
         cabe,
-        recusa: comunidade[esperando](postId, conta.id) ? null : SEM_PUBLICACAO,
+        recusa: publicacoes[esperando](postId, conta.id) ? null : SEM_PUBLICACAO,
         confere: (temporario) => midia.recusaDoComeco(temporario, req.get('content-type')),
         concluir: (temporario) => adotar(req, postId, conta.id, temporario),
       });
@@ -68,7 +69,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
   }
 
   daConta.get('/comunidade/posts/:id/foto', ({ conta, de, dados, res }) => {
-    const post = comunidade.postVisto(linhaExigida(de.id), conta.id);
+    const post = publicacoes.postVisto(linhaExigida(de.id), conta.id);
     return entregarMidia(res, (dados.original && post?.original) || post?.imagem, dados.v);
   });
 }

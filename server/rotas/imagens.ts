@@ -14,7 +14,7 @@ export function ligarImagens(contexto: Contexto): void {
   function ligarImagemDaConta(
     imagem: 'avatar' | 'capa',
     guardar: Midia['guardarAvatar'],
-    definir: Contas['definirAvatar'],
+    definir: Contas['perfil']['definirAvatar'],
     { trocada, podeTrocar }: { trocada: string; podeTrocar: (conta: Conta) => Resposta | null },
   ): void {
     const mostrar = (conta: Conta, caminho: string | null) => {
@@ -44,13 +44,13 @@ export function ligarImagens(contexto: Contexto): void {
   ligarImagemDaConta(
     'avatar',
     (...dados) => midia.guardarAvatar(...dados),
-    (...dados) => contas.definirAvatar(...dados),
+    (...dados) => contas.perfil.definirAvatar(...dados),
     { trocada: 'avatar atualizado', podeTrocar: () => null },
   );
   ligarImagemDaConta(
     'capa',
     (...dados) => midia.guardarCapa(...dados),
-    (...dados) => contas.definirCapa(...dados),
+    (...dados) => contas.perfil.definirCapa(...dados),
     {
       trocada: 'capa atualizada',
       podeTrocar: ({ doadorEm }) =>

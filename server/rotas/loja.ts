@@ -30,7 +30,7 @@ export function ligarLoja(contexto: Contexto): void {
     if (!compra.ok) return recusar(400, compra.erro, { faltam: compra.faltam });
     log('info', 'compra na loja', { usuario: conta.usuario, item, saldo: compra.saldo });
     if (usar) {
-      contas.definirFundo(conta.id, item);
+      contas.perfil.definirFundo(conta.id, item);
       ganchos.aoMudarPerfil(conta.id);
     }
     return { ok: true, usuario: publico(contas.buscarUsuario(conta.id) ?? conta) };
@@ -106,7 +106,7 @@ export function ligarLoja(contexto: Contexto): void {
   );
 
   doFundador.post('/admin/presentes', ({ conta, dados: { usuarioId = '', fundo = '' } }) =>
-    responder(contas.darPresente(usuarioId, fundo, conta.id), 400, () => {
+    responder(contas.perfil.darPresente(usuarioId, fundo, conta.id), 400, () => {
       log('info', 'presente dado', { para: usuarioId, fundo });
       const quem = contas.buscarUsuario(usuarioId);
       if (quem) {
@@ -117,7 +117,7 @@ export function ligarLoja(contexto: Contexto): void {
     }),
   );
   daConta.post('/presentes/vistos', ({ conta }) => {
-    contas.marcarPresentesVistos(conta.id);
+    contas.perfil.marcarPresentesVistos(conta.id);
     return { ok: true };
   });
 }

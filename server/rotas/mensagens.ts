@@ -12,15 +12,15 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites, proxima
 
   naSala.get('/salas/:salaId/mensagens', ({ conta, sala, dados }): TrechoDaConversa => {
     const { limite, antesDe, canal: canalId, aoRedor } = dados;
-    const mensagens = salas.historico(sala.id, conta.id, { limite, antesDe, canalId, aoRedor });
+    const mensagens = salas.leituras.historico(sala.id, conta.id, { limite, antesDe, canalId, aoRedor });
     // A marca de leitura só interessa a quem abre o canal.
     const abrindo = canalId !== undefined && antesDe === undefined && aoRedor === undefined;
-    return { mensagens, lidaAte: abrindo ? salas.leitura(conta.id, canalId) : null };
+    return { mensagens, lidaAte: abrindo ? salas.leituras.leitura(conta.id, canalId) : null };
   });
 
   naSala.get('/salas/:salaId/fixadas', ({ conta, sala, dados }) => ({
-    mensagens: salas.fixadas(sala.id, conta.id, dados.canal),
-    podeFixar: salas.podeFixar(sala.id, conta.id),
+    mensagens: salas.leituras.fixadas(sala.id, conta.id, dados.canal),
+    podeFixar: salas.acoes.podeFixar(sala.id, conta.id),
   }));
 
   daConta.get('/busca', async ({ conta, dados }) => {
@@ -28,7 +28,7 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites, proxima
     if (cheio) return cheio;
     if (dados.sala && !salas.ehMembro(dados.sala, conta.id)) return recusar(404, 'Sala não encontrada.');
     const q = (dados.q ?? '').slice(0, BUSCA_MAX);
-    const resultados = await salas.buscarMensagens(conta.id, { q, salaId: dados.sala });
+    const resultados = await salas.busca.buscarMensagens(conta.id, { q, salaId: dados.sala });
     return resultados ? { resultados } : recusar(429, BUSCAS);
   });
 

@@ -13,19 +13,19 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
   }
 
   daConta.get('/perfil/nome/disponivel', ({ conta, dados }) => {
-    const { ok, disponivel, erro, usuario } = contas.nomeDisponivel(dados.nome, conta.id);
+    const { ok, disponivel, erro, usuario } = contas.registro.nomeDisponivel(dados.nome, conta.id);
     const atual = usuario === conta.usuario;
     return { ok, disponivel: disponivel && !atual, atual, erro: erro ?? null, usuario };
   });
 
   daConta.post('/perfil/nome', ({ conta, dados }) => {
-    const mudanca = contas.trocarNome(conta.id, dados.usuario);
+    const mudanca = contas.registro.trocarNome(conta.id, dados.usuario);
     if (mudanca.ok) log('info', 'nome alterado', { de: conta.usuario, para: mudanca.usuario.usuario });
     return anunciar(mudanca);
   });
 
   daConta.post('/perfil/status', ({ conta, dados }) => {
-    const mudanca = contas.definirStatus(conta.id, dados.status ?? '');
+    const mudanca = contas.perfil.definirStatus(conta.id, dados.status ?? '');
     if (!mudanca.ok) return recusar(400, mudanca.erro, { status: STATUS });
     const { usuario, status } = mudanca.usuario;
     ganchos.aoTrocarStatus(conta.id, status);
@@ -33,7 +33,7 @@ export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico
     return { usuario: publico(mudanca.usuario) };
   });
 
-  daConta.post('/perfil/bio', ({ conta, dados }) => anunciar(contas.definirBio(conta.id, dados.bio)));
+  daConta.post('/perfil/bio', ({ conta, dados }) => anunciar(contas.perfil.definirBio(conta.id, dados.bio)));
 
-  daConta.post('/perfil/fundo', ({ conta, dados }) => anunciar(contas.definirFundo(conta.id, dados.fundo)));
+  daConta.post('/perfil/fundo', ({ conta, dados }) => anunciar(contas.perfil.definirFundo(conta.id, dados.fundo)));
 }

@@ -4,19 +4,20 @@ import { responder } from './resposta.ts';
 /** As salas que aceitam quem quiser entrar, sem convite. */
 export function ligarSalasAbertas(contexto: Contexto): void {
   const { comunidade, voz, quadro, ganchos, log, avisarMembros, entregarMidia } = contexto;
+  const { vitrine } = comunidade;
   const { daConta, naSala } = quadro;
 
   daConta.get('/comunidade/salas', ({ conta, dados }) => ({
-    salas: comunidade.salasAbertas(conta.id, dados).map((sala) => ({
+    salas: vitrine.salasAbertas(conta.id, dados).map((sala) => ({
       ...sala,
       emVoz: Object.values(voz.daSala(sala.id)).flat().length,
     })),
   }));
   daConta.get('/comunidade/salas/:salaId/icone', ({ de, dados, res }) =>
-    entregarMidia(res, comunidade.salaAberta(de.salaId)?.icone, dados.t),
+    entregarMidia(res, vitrine.salaAberta(de.salaId)?.icone, dados.t),
   );
   daConta.post('/comunidade/salas/:salaId/entrar', ({ conta, de }) =>
-    responder(comunidade.entrar(de.salaId, conta.id), 400, ({ sala, jaEra }) => {
+    responder(vitrine.entrar(de.salaId, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
         avisarMembros(sala.id);
         ganchos.aoMudarPresenca(sala.id);
@@ -27,7 +28,7 @@ export function ligarSalasAbertas(contexto: Contexto): void {
   );
 
   naSala.post('/salas/:salaId/vitrine', ({ conta, sala: { id }, dados }) =>
-    responder(comunidade.definirVitrine(id, conta.id, dados), 403, ({ sala }) => {
+    responder(vitrine.definirVitrine(id, conta.id, dados), 403, ({ sala }) => {
       ganchos.aoMembrosDaSala(id, 'sala:atualizada', { sala });
       log('info', 'vitrine da sala', { sala: id, publica: sala.publica });
       return { sala };

@@ -53,7 +53,7 @@ test('uma sala só existe para quem participa dela, em qualquer rota', async () 
 test('o detalhe traz tudo o que a tela precisa, e a lista diz o que há por ler', async () => {
   const { ana, bia, sala, salaId } = await criarTurma('b');
   const canal = api.canais.padraoDeTexto(salaId)?.id ?? '';
-  for (let n = 0; n < 120; n++) api.salas.enviarMensagem(salaId, ana.id, `m ${n}`);
+  for (let n = 0; n < 120; n++) api.salas.mensagens.enviarMensagem(salaId, ana.id, `m ${n}`);
   const { corpo } = await bia.pedir('GET', sala);
   expect(Object.keys(corpo)).toEqual(
     'marca dm sala papel botMusica podeFixar canais categorias cargos eu canalPadrao lidaAte mensagens vozes transmissoes membros'.split(
@@ -98,7 +98,7 @@ test('a marca da sala diz se algo mudou entre lê-la e entrar nela', async () =>
 
 test('abrir e listar salas custa as mesmas consultas, por maiores que elas sejam', async () => {
   const { ana, bia, sala, salaId } = await criarTurma('g');
-  api.salas.enviarMensagem(salaId, bia.id, 'oi');
+  api.salas.mensagens.enviarMensagem(salaId, bia.id, 'oi');
   const consultas = contarConsultas(api.db);
   const medir = async () => {
     const feitas: number[] = [];
@@ -164,7 +164,7 @@ test('quem sai ou é removido ouve a última lista e mais nada; quem fica vê a 
     'O dono não pode sair: exclua a sala ou transfira a posse.',
   );
   expect((await ana.pedir('DELETE', `${sala}/membros/${bia.id}`)).corpo).toEqual({ ok: true, saiuSozinho: false });
-  api.salas.enviarMensagem(salaId, ana.id, 'segredo');
+  api.salas.mensagens.enviarMensagem(salaId, ana.id, 'segredo');
   await naAna.pedir('chat:enviar', { salaId, texto: 'segredo' });
   const ouvidos = await naBia.nomes();
   expect(ouvidos).toContain('sala:membros');
@@ -198,7 +198,7 @@ test('um canal privado não chega, nem pelo nome, a quem não pode vê-lo', asyn
     ok: true,
     apelido: 'Bibi',
   });
-  expect(api.salas.listarMembros(salaId).map(({ usuario }) => usuario)).toEqual([ana.id, 'Bibi']);
+  expect(api.salas.membros.listarMembros(salaId).map(({ usuario }) => usuario)).toEqual([ana.id, 'Bibi']);
 });
 
 test('um convite vale como se pediu, e mostra a sala só por fora', async () => {
@@ -257,7 +257,7 @@ test('uma conversa de anos é excluída na hora, e sai do banco sem parar o serv
   // O que já começou a sair do banco estava decidido: perder o direito agora não muda nada.
   papel('membro');
   expect((await exclusao).corpo).toEqual({ ok: true });
-  expect(api.salas.enviarMensagem(salaId, ana.id, 'oi', null, canal.id)).toMatchObject({
+  expect(api.salas.mensagens.enviarMensagem(salaId, ana.id, 'oi', null, canal.id)).toMatchObject({
     erro: 'Canal não encontrado.',
   });
   // Outra exclusão não espera por esta.

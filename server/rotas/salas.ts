@@ -1,3 +1,4 @@
+import * as bot from '../../shared/bot-musica.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
@@ -77,15 +78,15 @@ export function ligarSalas(contexto: Contexto): void {
       dm: sala.tipo === 'dm' ? dmDe(sala, eu) : null,
       sala,
       papel: salas.papelDe(sala.id, eu) ?? 'membro',
-      botMusica: salas.temBotMusica(sala.id),
-      podeFixar: salas.podeFixar(sala.id, eu),
+      botMusica: salas.membros.temBotMusica(sala.id),
+      podeFixar: salas.acoes.podeFixar(sala.id, eu),
       canais: dela,
       categorias: canais.listarCategorias(sala.id),
       cargos: cargos.listar(sala.id),
       eu: euNaSala(sala.id, eu),
       canalPadrao,
-      lidaAte: canalPadrao ? salas.leitura(eu, canalPadrao) : null,
-      mensagens: canalPadrao ? salas.historico(sala.id, eu, { canalId: canalPadrao }) : [],
+      lidaAte: canalPadrao ? salas.leituras.leitura(eu, canalPadrao) : null,
+      mensagens: canalPadrao ? salas.leituras.historico(sala.id, eu, { canalId: canalPadrao }) : [],
       vozes: vozesDaSalaComOlho(sala.id, eu, dela),
       transmissoes: transmissoesEm(sala.id, dela),
     };
@@ -114,38 +115,38 @@ export function ligarSalas(contexto: Contexto): void {
   });
 
   naSala.get('/salas/:salaId/eu', ({ conta, sala }) => euNaSala(sala.id, conta.id));
-  naSala.get('/salas/:salaId/ranking', ({ sala }) => ({ ranking: salas.ranking(sala.id) }));
-  naSala.get('/salas/:salaId/membros', ({ sala }) => ({ membros: salas.listarMembros(sala.id) }));
+  naSala.get('/salas/:salaId/ranking', ({ sala }) => ({ ranking: salas.membros.ranking(sala.id) }));
+  naSala.get('/salas/:salaId/membros', ({ sala }) => ({ membros: salas.membros.listarMembros(sala.id) }));
 
   naSala.delete('/salas/:salaId/membros/:alvoId', ({ conta, sala, de: { alvoId } }) =>
-    responder(salas.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
+    responder(salas.membros.remover(sala.id, conta.id, alvoId), 403, ({ saiuSozinho }) => {
       despedir(sala.id, alvoId, conta.id);
       return { ok: true, saiuSozinho };
     }),
   );
   naSala.post('/salas/:salaId/sair', ({ conta, sala }) =>
-    responder(salas.remover(sala.id, conta.id, conta.id), 400, () => {
+    responder(salas.membros.remover(sala.id, conta.id, conta.id), 400, () => {
       despedir(sala.id, conta.id);
       return { ok: true };
     }),
   );
   naSala.post('/salas/:salaId/membros/:alvoId/papel', ({ conta, sala, de: { alvoId }, dados }) =>
-    responder(salas.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
+    responder(salas.membros.definirPapel(sala.id, conta.id, alvoId, dados.papel), 403, () => {
       avisarPapel(sala.id, alvoId, conta.id);
       return { ok: true };
     }),
   );
 
   naSala.post('/salas/:salaId/bot-musica', ({ conta, sala }) =>
-    responder(salas.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
+    responder(salas.membros.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
       avisarMembros(sala.id);
       ganchos.aoMudarPresenca(sala.id);
       return { ok: true, ativo };
     }),
   );
   naSala.delete('/salas/:salaId/bot-musica', ({ conta, sala }) =>
-    responder(salas.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
-      avisarMembros(sala.id);
+    responder(salas.membros.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
+      despedir(sala.id, bot.ID);
       return { ok: true, ativo };
     }),
   );

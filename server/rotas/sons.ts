@@ -86,12 +86,12 @@ export function ligarSons(contexto: Contexto): void {
     });
     return responder(guardado, 400, ({ arquivo }) => {
       log('info', 'som de entrada atualizado', { usuario: conta.usuario });
-      return { usuario: publico(contas.definirSomEntrada(id, arquivo) ?? conta) };
+      return { usuario: publico(contas.perfil.definirSomEntrada(id, arquivo) ?? conta) };
     });
   });
   daConta.delete('/perfil/som-entrada', ({ conta }) => {
     sons.removerEntrada(conta.somEntrada);
-    return { usuario: publico(contas.definirSomEntrada(conta.id, null) ?? conta) };
+    return { usuario: publico(contas.perfil.definirSomEntrada(conta.id, null) ?? conta) };
   });
 
   daConta.get('/sons-entrada/:userId', ({ de, dados, res }) => {

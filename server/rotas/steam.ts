@@ -47,16 +47,16 @@ export function ligarSteam({
     const antes = contas.buscarUsuario(conta.id)?.steamId;
     for (const id of [antes, achado.steamId]) if (id) steam.esquecer(id);
     log('info', 'steam conectada', { usuario: conta.usuario });
-    return anunciar(contas.definirSteam(conta.id, achado.steamId, achado.nome));
+    return anunciar(contas.perfil.definirSteam(conta.id, achado.steamId, achado.nome));
   });
 
   daConta.delete('/perfil/steam', ({ conta }) => {
     if (conta.steamId) steam.esquecer(conta.steamId);
-    return anunciar(contas.definirSteam(conta.id, null));
+    return anunciar(contas.perfil.definirSteam(conta.id, null));
   });
 
   daConta.post('/perfil/steam/tag', ({ conta, dados: { tag } }) => {
-    const mudanca = contas.definirTagSteam(conta.id, tag);
+    const mudanca = contas.perfil.definirTagSteam(conta.id, tag);
     return mudanca.ok ? anunciar(mudanca.usuario) : recusar(400, mudanca.erro);
   });
 

@@ -27,7 +27,7 @@ test('o jogo do aplicativo vale mais que o da Steam; o que os outros viram fica 
   const { id: salaId } = tr.criarSala('ana', 'bia');
   const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
   for (const cliente of [ana, bia]) await cliente.pedir('sala:entrar', { salaId });
-  tr.contas.definirSteam('ana', 's-ana');
+  tr.contas.perfil.definirSteam('ana', 's-ana');
   const conferir = tr.tempoReal.conferirSteam;
   await bia.ouviu();
 
@@ -60,7 +60,7 @@ test('quem sai enquanto a Steam responde não fica jogando, e uma Steam calada n
   const { id: salaId } = tr.criarSala('caio', 'duda');
   const [caio, duda] = [await tr.ligar('caio'), await tr.ligar('duda')];
   for (const cliente of [caio, duda]) await cliente.pedir('sala:entrar', { salaId });
-  tr.contas.definirSteam('caio', 's-caio');
+  tr.contas.perfil.definirSteam('caio', 's-caio');
   naSteam.set('s-caio', 'Damas');
   await tr.tempoReal.conferirSteam();
   await duda.ouviu();

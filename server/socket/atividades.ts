@@ -84,7 +84,7 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
   async function conferirSteam(): Promise<void> {
     if (!steam.configurado) return;
     const ver = verAgora();
-    const ligadas = contas.steamIdsDe(conexoes.contas().filter((id) => ver(id) !== 'offline'));
+    const ligadas = contas.perfil.steamIdsDe(conexoes.contas().filter((id) => ver(id) !== 'offline'));
     const jogando = await steam.jogandoAgora([...new Set(ligadas.values())]);
     const novos = new Map<string, string>();
     for (const [usuarioId, steamId] of ligadas) {

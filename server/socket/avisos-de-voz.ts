@@ -1,11 +1,17 @@
 import type { ParticipanteNaLista } from '../../shared/protocolo/registros.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
 import type { Base } from './contexto.ts';
+import type { LigacaoDireta } from './ligacao-direta.ts';
 import type { Presenca } from './presenca.ts';
 
+interface Partes {
+  presenca: Presenca;
+  ligacaoDireta: LigacaoDireta;
+}
+
 /** O que as telas sabem de quem está em voz. */
-export function criarAvisosDeVoz(base: Base, { presenca }: { presenca: Presenca }) {
-  const { salas, amigos, voz, transmissoes, aConexao, aoMembrosDaSala, aoUsuario, paraOCanal } = base;
+export function criarAvisosDeVoz(base: Base, { presenca, ligacaoDireta }: Partes) {
+  const { salas, voz, musica, transmissoes, aConexao, aoMembrosDaSala, paraOCanal } = base;
   const vozPorSala = new Map<string, number>();
 
   /** A trilha mostra a todos os membros quanta gente está em voz; por isso, só uma mudança no número sai. */
@@ -27,13 +33,6 @@ export function criarAvisosDeVoz(base: Base, { presenca }: { presenca: Presenca 
     avisarVozNaTrilha(salaId);
   }
 
-  /** A chamada de uma conversa direta acaba quando o canal dela fica vazio, e os aparelhos param de tocar. */
-  function encerrarChamadaVazia(salaId: string, canalId: string): void {
-    const conversa = amigos.ehDm(salaId);
-    if (!conversa || voz.doCanal(canalId).length > 0) return;
-    for (const id of [conversa.a_id, conversa.b_id]) aoUsuario(id, 'dm:chamada-fim', { salaId });
-  }
-
   /** Quem acabou de sair do registro, de um canal só. Muita gente de uma vez não lê a sala uma vez por pessoa. */
   function avisarSaidaDaVoz(canalId: string, salaId: string, saidos: readonly ParticipanteDaSala[]): void {
     const quemVe = paraOCanal(salaId, canalId, { passo: 'ver' });
@@ -43,7 +42,8 @@ export function criarAvisosDeVoz(base: Base, { presenca }: { presenca: Presenca 
     }
     avisarVoz(canalId, salaId);
     for (const { afk, usuarioId } of saidos) if (afk) presenca.avisarPresencaDeTodoJeito(usuarioId);
-    encerrarChamadaVazia(salaId, canalId);
+    ligacaoDireta.aoSairDaVoz(salaId, canalId);
+    for (const saido of saidos) musica?.aoSairDaVoz(saido);
   }
 
   return { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz };

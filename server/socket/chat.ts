@@ -1,16 +1,22 @@
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
-import type { Leitura } from '../../shared/salas/historico.ts';
+import type { Leitura } from '../../shared/salas/leituras.ts';
 import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
+import type { BotNoChat } from './musica.ts';
 import { criarVotosEReacoes } from './votos-e-reacoes.ts';
 
 /** As páginas mostram "digitando" por 3 s. */
 const DIGITANDO_INTERVALO_MS = 2000;
 const DIGITANDO_CANAIS_MAX = 50;
 
+interface Partes {
+  mensagens: EntregaDeMensagens;
+  botNoChat: BotNoChat;
+}
+
 /** Escrever, e tudo o que se faz com uma mensagem. */
-export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
+export function ligarChat(base: Base, { mensagens, botNoChat }: Partes): void {
   const { salas, canais, amigos, limites, agora, ouvir, tentar, aoUsuario, paraOCanal } = base;
   const votosEReacoes = criarVotosEReacoes(base);
 
@@ -24,7 +30,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     if (!limites.temFicha(balde, conexao)) return falha(devagar);
     // A mensagem que não existe passa: quem responde por ela é o serviço.
-    const canalId = salas.mensagemDaSala(salaId, mensagemId)?.canal_id;
+    const canalId = salas.mensagens.mensagemDaSala(salaId, mensagemId)?.canal_id;
     if (canalId && !canais.podeAcessar(canalId, conexao.data.conta.id)) return falha('Mensagem não encontrada.');
     return { ok: true };
   }
@@ -40,12 +46,14 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
+    const doBot = botNoChat.comandar(conexao, pedido);
+    if (doBot) return doBot;
     if (amigos.dmBloqueada(salaId)) {
       return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
     }
     const eu = conexao.data.conta.id;
     const extras = { enquete, figurinhaId };
-    const enviada = salas.enviarMensagem(salaId, eu, texto, anexoId, canalId, respostaId, extras);
+    const enviada = salas.mensagens.enviarMensagem(salaId, eu, texto, anexoId, canalId, respostaId, extras);
     if (!enviada.ok) return enviada;
     const { mensagem } = enviada;
     mensagens.mostrarNoCanal(salaId, mensagem);
@@ -62,7 +70,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     if (!conversa.ok) return conversa;
     const { salaId } = conversa;
     if (amigos.dmBloqueada(salaId)) return falha('Não é possível conversar com essa pessoa.');
-    const enviada = salas.enviarMensagem(salaId, eu, texto);
+    const enviada = salas.mensagens.enviarMensagem(salaId, eu, texto);
     if (!enviada.ok) return enviada;
     mensagens.aoNovaMensagem(salaId, enviada.mensagem);
     return { ok: true, salaId, mensagem: enviada.mensagem };
@@ -73,7 +81,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
   function gravarLidas(): void {
     const daVolta = lidas;
     lidas = [];
-    for (const { usuarioId, salaId, canalId } of salas.marcarLidas(daVolta)) {
+    for (const { usuarioId, salaId, canalId } of salas.leituras.marcarLidas(daVolta)) {
       aoUsuario(usuarioId, 'chat:lido', { salaId, canalId });
     }
   }
@@ -88,7 +96,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const alcance = podeMudar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, texto } = pedido;
-    const editada = salas.editarMensagem(salaId, conexao.data.conta.id, mensagemId, texto);
+    const editada = salas.acoes.editarMensagem(salaId, conexao.data.conta.id, mensagemId, texto);
     if (!editada.ok) return editada;
     const { mensagem, mudou } = editada;
     if (mudou) paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
@@ -99,7 +107,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const alcance = alcancar(conexao, pedido, 'chat', 'Devagar com as mensagens.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId } = pedido;
-    const apagada = salas.apagarMensagem(salaId, conexao.data.conta.id, mensagemId);
+    const apagada = salas.acoes.apagarMensagem(salaId, conexao.data.conta.id, mensagemId);
     if (!apagada.ok) return apagada;
     const canalId = apagada.mensagem.canal_id;
     paraOCanal(salaId, canalId).emit('chat:apagada', { salaId, canalId, mensagemId });
@@ -110,7 +118,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const alcance = podeMudar(conexao, pedido, 'chat', 'Devagar.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, fixar } = pedido;
-    const fixada = salas.fixar(salaId, conexao.data.conta.id, mensagemId, fixar);
+    const fixada = salas.acoes.fixar(salaId, conexao.data.conta.id, mensagemId, fixar);
     if (!fixada.ok) return fixada;
     const { mensagem } = fixada;
     paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
@@ -121,7 +129,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const alcance = podeMudar(conexao, pedido, 'reacao', 'Calma aí com os votos.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, opcao } = pedido;
-    const votada = salas.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
+    const votada = salas.acoes.votar(salaId, conexao.data.conta.id, mensagemId, opcao);
     if (!votada.ok) return votada;
     votosEReacoes.votou(conexao, { salaId, mensagem: votada.mensagem });
     return { ok: true };
@@ -131,7 +139,7 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const alcance = podeMudar(conexao, pedido, 'reacao', 'Calma aí com as reações.');
     if (!alcance.ok) return alcance;
     const { salaId, mensagemId, emoji } = pedido;
-    const reagida = salas.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);
+    const reagida = salas.acoes.reagir(salaId, conexao.data.conta.id, mensagemId, emoji);
     if (!reagida.ok) return reagida;
     const { mensagem, reacoes } = reagida;
     votosEReacoes.reagiu(conexao, { salaId, canalId: mensagem.canal_id, mensagemId, reacoes });

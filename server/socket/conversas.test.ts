@@ -111,7 +111,7 @@ test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', asyn
 
 test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async () => {
   const { ana, bia, salaId } = await amigas();
-  tr.contas.definirStatus('bia', 'invisivel');
+  tr.contas.perfil.definirStatus('bia', 'invisivel');
   bia.socket.close();
   await expect.poll(() => tr.tempoReal.ganchos.conectado('bia')).toBe(false);
   await new Promise((pronto) => setTimeout(pronto, 150));
@@ -134,9 +134,8 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
   writeFileSync(temporario, 'conteúdo');
   const guardado = tr.anexos.guardarArquivo({ salaId, usuarioId: 'ana', nome: 'nota.txt', tipoBruto: '', temporario });
   if (!guardado.ok) throw new Error(guardado.erro);
-  const enviada = await ana.pedir('chat:enviar', { salaId, anexoId: guardado.anexo.id });
-  if (!enviada.ok) throw new Error(enviada.erro);
-  const pedido = { salaId, mensagemId: enviada.mensagem.id };
+  const { id: mensagemId } = await ana.escrever({ salaId, anexoId: guardado.anexo.id });
+  const pedido = { salaId, mensagemId };
 
   const sala = tr.criarSala('caio', 'ana');
   await bia.ouviu();
@@ -148,7 +147,7 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
 
   const copiar = tr.anexos.copiarPara.bind(tr.anexos);
   const banir = (banido: string | null) => tr.db.prepare("UPDATE usuarios SET banido = ? WHERE id = 'ana'").run(banido);
-  for (const perder of [() => banir('conta'), () => tr.salas.remover(sala.id, 'caio', 'ana')]) {
+  for (const perder of [() => banir('conta'), () => tr.salas.membros.remover(sala.id, 'caio', 'ana')]) {
     tr.anexos.copiarPara = async (...valores) => {
       const copiado = await copiar(...valores);
       perder();
@@ -160,5 +159,5 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
     });
     banir(null);
   }
-  expect(tr.salas.historico(sala.id, 'caio')).toEqual([]);
+  expect(tr.salas.leituras.historico(sala.id, 'caio')).toEqual([]);
 });

@@ -14,7 +14,7 @@ export function criarExperiencia(base: Base, { aoMudarPerfil }: { aoMudarPerfil:
   function distribuirXp(segundos = 60): void {
     const ganho = Math.round((XP_POR_MINUTO * segundos) / 60);
     for (const usuarioId of voz.quemGanhaXp()) {
-      const conta = contas.ganharXp(usuarioId, ganho, segundos);
+      const conta = contas.perfil.ganharXp(usuarioId, ganho, segundos);
       if (!conta) continue;
       const { xpAntes, xp, vozSegundos } = conta;
       const antes = nivelDe(xpAntes);

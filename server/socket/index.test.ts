@@ -123,7 +123,7 @@ test('quem saiu da sala não ouve mais nada dela, em nenhuma conexão', async ()
   await bia.pedir('stream:iniciar', { salaId: sala.id });
   await Promise.all([ana.ouviu(), bia.ouviu(), outra.ouviu()]);
 
-  expect(tr.salas.remover(sala.id, 'ana', 'bia')).toMatchObject({ ok: true });
+  expect(tr.salas.membros.remover(sala.id, 'ana', 'bia')).toMatchObject({ ok: true });
   tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
   expect((await bia.ouviu()).map(([nome, dados]) => [nome, dados])).toEqual([
     ['voz:fim', { canalId: sala.voz }],

@@ -15,12 +15,15 @@ import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
 import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
+import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
+import { ligarMusica } from './musica.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 import { criarPerfilAoVivo } from './perfil.ts';
 import { criarPresenca } from './presenca.ts';
 import { criarSaida } from './saida.ts';
+import { ligarSonsDaSala } from './sons-da-sala.ts';
 import { ligarTransmissoes } from './transmissoes.ts';
 import { ligarVoz } from './voz.ts';
 
@@ -32,7 +35,8 @@ const CONEXOES_MAX = 30;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
-  const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
+  // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
+  const { io, contas, salas, anexos, musica, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
@@ -40,12 +44,14 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, { presenca });
   const mensagens = criarEntregaDeMensagens(base);
-  ligarChat(base, { mensagens });
   ligarEncaminhamento(base, { mensagens });
-  const avisosDeVoz = criarAvisosDeVoz(base, { presenca });
+  const ligacaoDireta = ligarLigacaoDireta(base);
+  const avisosDeVoz = criarAvisosDeVoz(base, { presenca, ligacaoDireta });
+  ligarChat(base, { mensagens, botNoChat: ligarMusica(base, { mensagens, avisosDeVoz }) });
   const avisosDeTela = criarAvisosDeTela(base);
   const telas = ligarTransmissoes(base, { avisosDeVoz, avisosDeTela });
-  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas });
+  const sonsDaSala = ligarSonsDaSala(base);
+  const voz = ligarVoz(base, { presenca, avisosDeVoz, telas, sonsDaSala, ligacaoDireta });
   const conferirDireitos = criarConferencia(base, { avisosDeVoz, voz, telas });
   const saida = criarSaida(base, { presenca, atividades, voz, telas, conferirDireitos });
   const aoMudarPerfil = criarPerfilAoVivo(base);
@@ -103,6 +109,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     const primeira = conexoes.somar(conexao);
     // Enquanto a conexão se fecha, ainda se sabe que salas ela tinha abertas.
     conexao.on('disconnecting', () => {
+      tentar('aplicativo que busca músicas', () => musica?.remoto.remover(conexao.id));
       if (!trocandoDeVersao) saida.aoDesconectar(conexao);
     });
     encerrarAnterior(conexao);
@@ -134,7 +141,8 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
-    tentar('sessões expiradas', () => contas.limparSessoesExpiradas());
+    if (!opcoes.prazosValem()) return;
+    tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {
       const quantos = anexos.expirarVencidos();

@@ -20,7 +20,7 @@ export function criarEntregaDeMensagens(base: Base) {
     const sala = salas.buscar(salaId);
     if (!sala) return;
     const fora = new Set(canais.quemNaoPode(mensagem.canal_id)).add(mensagem.usuario_id);
-    const canal = salas.canalDe(mensagem.canal_id);
+    const canal = canais.buscar(mensagem.canal_id);
     const aviso: ResumoDeNotificacao = {
       salaId,
       sala: { nome: sala.nome, tipo: sala.tipo, icone: sala.icone },

@@ -159,8 +159,8 @@ test('um perfil novo vale na hora nas conexões abertas, e chega a quem convive 
   for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId: sala.id });
   await bia.pedir('voz:entrar', { canalId: sala.voz });
   await Promise.all([ana.ouviu(), fora.ouviu()]);
-  tr.contas.trocarNome('bia', 'Beatriz');
-  tr.contas.definirBio('bia', 'oi');
+  tr.contas.registro.trocarNome('bia', 'Beatriz');
+  tr.contas.perfil.definirBio('bia', 'oi');
   tr.tempoReal.ganchos.aoMudarPerfil?.('bia');
   const [aviso] = await ana.ouviuDe('usuario:atualizado');
   expect(aviso?.usuario).toMatchObject({ id: 'bia', usuario: 'Beatriz', bio: 'oi' });

@@ -57,7 +57,7 @@ export function criarPresenca(base: Base) {
     avisarPresencaDeTodoJeito,
     contarOnline: (): number => conexoes.contas().filter(estaOnline).length,
     /** O que a pessoa escolheu vale para todos os aparelhos e fica lembrado enquanto ela estiver ligada. */
-    lembrarStatus(usuarioId: string, status = contas.statusEscolhido(usuarioId)): void {
+    lembrarStatus(usuarioId: string, status = contas.perfil.statusEscolhido(usuarioId)): void {
       escolhidos.set(usuarioId, status);
     },
     esquecerStatus: (usuarioId: string): boolean => escolhidos.delete(usuarioId),

@@ -22,14 +22,14 @@ export function criarVotosEReacoes({ salas, paraOCanal, aConexao, log }: Base) {
 
   // Até chegar a vez, a mensagem pode ter mudado de outro jeito, ou não existir mais.
   const mostrarVotos = juntar('votos', (salaId, mensagemId) => {
-    const mensagem = salas.buscarMensagem(mensagemId);
+    const mensagem = salas.mensagens.buscarMensagem(mensagemId);
     if (mensagem) paraOCanal(salaId, mensagem.canal_id).emit('chat:editada', { salaId, mensagem });
   });
   const mostrarReacoes = juntar('reações', (salaId, mensagemId) => {
-    const mensagem = salas.mensagemDaSala(salaId, mensagemId);
+    const mensagem = salas.mensagens.mensagemDaSala(salaId, mensagemId);
     if (!mensagem) return;
     const canalId = mensagem.canal_id;
-    const reacoes = salas._reacoesDe([mensagemId]).get(mensagemId) ?? [];
+    const reacoes = salas.mensagens._reacoesDe([mensagemId]).get(mensagemId) ?? [];
     paraOCanal(salaId, canalId).emit('chat:reacoes', { salaId, canalId, mensagemId, reacoes });
   });
 

@@ -224,7 +224,7 @@ test('quem retomou a transmissão sem voltar à voz também para de transmitir q
   expect(await volta.pedir('stream:retomar', { id: transmissao, tokenRetomada })).toMatchObject({ ok: true });
   await volta.ouviu();
   await calar();
-  tr.salas.remover(sala.id, 'ana', 'bia');
+  tr.salas.membros.remover(sala.id, 'ana', 'bia');
   tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
   expect([await volta.nomes(), await ana.nomes()]).toEqual([['stream:encerrada'], ['stream:encerrada']]);
   volta.socket.emit('signal', { para: ana.id, dados: 1 });

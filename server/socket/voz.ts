@@ -1,33 +1,33 @@
 import * as bot from '../../shared/bot-musica.ts';
-import type { Participante } from '../../shared/protocolo/registros.ts';
+import type { LinhaDeCanal } from '../../shared/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
-import type { Anuncios } from '../../shared/protocolo/tempo-real.ts';
-import { EMOJI_PADRAO } from '../../shared/sons.ts';
+import type { Anuncios, Pedido } from '../../shared/protocolo/tempo-real.ts';
 import { CANAL_CHEIO, type ParticipanteDaSala } from '../../shared/voz.ts';
+import { FORA_DA_VOZ } from '../musica/index.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
+import type { LigacaoDireta } from './ligacao-direta.ts';
 import type { Presenca } from './presenca.ts';
+import type { SonsDaSala } from './sons-da-sala.ts';
 import type { TransmissoesDoTempoReal } from './transmissoes.ts';
 
 interface Partes {
   presenca: Presenca;
   avisosDeVoz: AvisosDeVoz;
   telas: TransmissoesDoTempoReal;
+  sonsDaSala: SonsDaSala;
+  ligacaoDireta: LigacaoDireta;
 }
 
 type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
-type AnuncioDeSom = {
-  [Nome in 'som:tocar' | 'som:entrada']: [nome: Nome, dados: Anuncios[Nome]];
-}['som:tocar' | 'som:entrada'];
-
+const SEM_CANAL_DE_VOZ = 'Canal de voz não encontrado.';
 const ESTADO = ['mudo', 'surdo', 'afk'] as const;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
-export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
-  const { contas, salas, canais, cargos, amigos, sons, voz, limites, log } = base;
-  const { ouvir, aConexao, aoUsuario, paraSala } = base;
+export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala, ligacaoDireta }: Partes) {
+  const { salas, canais, cargos, voz, musica, limites, log, ouvir, aConexao, paraSala } = base;
   const { avisarPresencaDeTodoJeito } = presenca;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz } = avisosDeVoz;
 
@@ -47,11 +47,8 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     despedir(saidos, fim);
   }
 
-  const aparelhosNaSala = (salaId: string, usuarioId: string): ParticipanteDaSala[] =>
-    voz.doUsuario(usuarioId).filter((participante) => participante.salaId === salaId);
-
   function tirarDaSala(salaId: string, usuarioId: string, fim: Fim = {}): void {
-    for (const { socketId } of aparelhosNaSala(salaId, usuarioId)) tirarDaVoz([socketId], fim);
+    for (const { socketId } of voz.doUsuario(usuarioId, salaId)) tirarDaVoz([socketId], fim);
   }
 
   /** A conexão caiu. O que ela transmitia fica, e espera um pouco por ela. */
@@ -101,9 +98,10 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     }
     avisarVoz(canal.id, salaId);
     const jaEstava = [anterior, ...substituidos].some((antes) => antes?.canalId === canal.id);
-    if (!retomar && !jaEstava) tocarEntrada(salaId, entrada.participante);
+    if (!retomar && !jaEstava) sonsDaSala.tocarEntrada(salaId, entrada.participante);
     telas.religarEspectador(conexao, canal.id);
-    if (salas.ehDm(salaId)) aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
+    ligacaoDireta.aoEntrarNaVoz(salaId, conta.id);
+    musica?.aoEntrarNaVoz(canal.id, salaId);
     return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
   });
 
@@ -134,99 +132,55 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas }: Partes) {
     return { ok: true };
   }
 
-  ouvir('voz:mover', (conexao, { salaId, usuarioId, canalId }) => {
-    const { conta } = conexao.data;
-    const guarda = podeMover(conexao, salaId, usuarioId);
-    if (!guarda.ok) return guarda;
-    if (bot.eh(usuarioId)) return falha('O Bot de Música não está na voz.');
-    const aparelhos = aparelhosNaSala(salaId, usuarioId);
+  function canalDeVoz(salaId: string, canalId: string): LinhaDeCanal | null {
+    const canal = canais.buscar(canalId);
+    return canal?.sala_id === salaId && canal.tipo === 'voz' ? canal : null;
+  }
+
+  /** O bot não tem página que o leve: quem o move é o servidor. */
+  function moverBot(por: string, { salaId, canalId }: Pedido<'voz:mover'>): Resultado {
+    if (!musica) return falha(FORA_DA_VOZ);
+    if (canalId !== undefined && !canalDeVoz(salaId, canalId)) return falha(SEM_CANAL_DE_VOZ);
+    return musica.mover(salaId, canalId ?? null, por);
+  }
+
+  /** Sem destino a pessoa só sai; com um, é a página dela que sai e entra, com os direitos dela. */
+  function moverPessoa(por: string, { salaId, usuarioId, canalId }: Pedido<'voz:mover'>): Resultado {
+    const aparelhos = voz.doUsuario(usuarioId, salaId);
     if (aparelhos.length === 0) return falha('Essa pessoa não está na voz desta sala.');
-    const por = conta.usuario;
     if (canalId === undefined) {
       tirarDaSala(salaId, usuarioId, { motivo: 'desconectado', por });
       return { ok: true };
     }
-    const canal = canais.buscar(canalId);
-    if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
+    const canal = canalDeVoz(salaId, canalId);
+    if (!canal) return falha(SEM_CANAL_DE_VOZ);
     if (!canais.podeAcessar(canal, usuarioId)) return falha('Essa pessoa não pode entrar nesse canal.');
     const { id, nome, sala_id, tipo } = canal;
     const longe = aparelhos.filter((aparelho) => aparelho.canalId !== id);
     // Ela sairia da chamada de agora, e não entraria em nenhuma.
     if (longe.length > 0 && voz.estaCheio(id)) return falha(CANAL_CHEIO);
-    // A página da pessoa sai e entra sozinha, com os direitos dela.
     for (const { socketId } of longe) {
       aConexao(socketId).emit('voz:mover', { canal: { id, nome, sala_id, tipo }, por });
     }
     return { ok: true };
+  }
+
+  ouvir('voz:mover', (conexao, pedido) => {
+    const guarda = podeMover(conexao, pedido.salaId, pedido.usuarioId);
+    if (!guarda.ok) return guarda;
+    const mover = bot.eh(pedido.usuarioId) ? moverBot : moverPessoa;
+    return mover(conexao.data.conta.usuario, pedido);
   });
 
   ouvir('voz:sinal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
-    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao) || bot.ehSocket(para)) return;
-    if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
+    if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
+    if (bot.ehSocket(para)) musica?.sinal(conexao.id, para, dados);
+    else if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
     // O que ia para quem acabou de sair da voz só se perde.
     else if (voz.canalDoSocket(para) && limites.temFicha('sinalRecusado', conexao)) {
       log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
     }
-  });
-
-  const aoCanal = (canalId: string, ...[nome, dados]: AnuncioDeSom) => {
-    for (const { socketId } of voz.doCanal(canalId)) aConexao(socketId).emit(nome, dados);
-  };
-
-  ouvir('som:tocar', (conexao, { somId }) => {
-    const quem = voz.participanteDoSocket(conexao.id);
-    if (!quem) return falha('Entre num canal de voz para tocar um som.');
-    const som = sons.buscar(somId);
-    if (som?.sala_id !== quem.salaId) return falha('Esse som não existe mais.');
-    if (!limites.temFicha('som', conexao)) return falha('Calma: espere um pouco antes do próximo som.');
-    const { canalId, socketId, usuarioId, usuario } = quem;
-    const { id, nome, emoji } = som;
-    aoCanal(canalId, 'som:tocar', {
-      somId: id,
-      nome,
-      emoji: emoji || EMOJI_PADRAO,
-      canalId,
-      socketId,
-      usuarioId,
-      usuario,
-    });
-    return { ok: true };
-  });
-
-  /** Todos no canal ouvem um doador chegar; não quem volta de uma queda, nem quem só trocou de aparelho. */
-  function tocarEntrada(salaId: string, { canalId, socketId, usuarioId }: Participante): void {
-    if (salas.ehDm(salaId)) return;
-    const conta = contas.buscarUsuario(usuarioId);
-    if (!conta?.doadorEm || !conta.somEntrada) return;
-    aoCanal(canalId, 'som:entrada', { canalId, socketId, usuarioId, v: conta.somEntrada });
-  }
-
-  ouvir('dm:chamar', (conexao, { salaId }) => {
-    const { conta } = conexao.data;
-    const outro = amigos.outroDaDm(salaId, conta.id);
-    if (!outro) return falha('Conversa não encontrada.');
-    if (amigos.dmBloqueada(salaId)) return falha('Não é possível ligar para essa pessoa.');
-    if (!limites.temFicha('chat', conexao)) return falha('Calma aí.');
-    const participante = voz.participanteDoSocket(conexao.id);
-    if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
-    const { canalId } = participante;
-    if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
-    const de = amigos.usuarioPublico(conta.id);
-    if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
-    return { ok: true };
-  });
-
-  ouvir('dm:recusar', (conexao, { salaId, perdida }) => {
-    const { conta } = conexao.data;
-    const outro = amigos.outroDaDm(salaId, conta.id);
-    const por = outro && amigos.usuarioPublico(conta.id);
-    if (!por || amigos.dmBloqueada(salaId)) return;
-    // Um computador que dormiu tocando só responde quando acorda: quem ligou já pode ter desistido, ou ter sido atendido
-    // por outro aparelho.
-    const espera = aparelhosNaSala(salaId, outro).length > 0 && aparelhosNaSala(salaId, conta.id).length === 0;
-    if (espera) aoUsuario(outro, 'dm:recusada', { salaId, por, perdida });
-    aoUsuario(conta.id, 'dm:chamada-fim', { salaId });
   });
 
   return { tirarDaVoz, tirarDaSala, soltarVoz, aoExcluirCanal };

@@ -130,13 +130,13 @@ test('dois conhecidos têm uma conversa só, que cada um mostra ou esconde', () 
   // A última mensagem põe a conversa na frente de outra mais nova.
   expect(dizer(abrir('ana', 'dona'), 'nova')).toBe(true);
   expect(amigos.listarDms('ana').map(({ outro }) => outro.id)).toEqual(['dona', 'bia']);
-  expect(salas.enviarMensagem(salaId, 'ana', 'oi').ok).toBe(true);
+  expect(salas.mensagens.enviarMensagem(salaId, 'ana', 'oi').ok).toBe(true);
   expect(amigos.listarDms('ana').map(({ outro }) => outro.id)).toEqual(['bia', 'dona']);
 
   // Sem sala em comum a conversa não se abre de novo, mas quem já está nela continua falando.
   db.exec("DELETE FROM membros WHERE sala_id = 's' AND usuario_id = 'ana'");
   expect(dizer(abrir('ana', 'bia'), 'nova')).toBe('Adicione essa pessoa como amiga para mandar mensagem.');
-  expect(salas.enviarMensagem(salaId, 'ana', 'ainda aqui').ok).toBe(true);
+  expect(salas.mensagens.enviarMensagem(salaId, 'ana', 'ainda aqui').ok).toBe(true);
   expect(salas.administra(salaId, 'bia')).toBe(false);
   amigos.bloquear('ana', 'bia');
   expect(amigos.dmBloqueada(salaId)).toBe(true);

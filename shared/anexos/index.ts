@@ -198,7 +198,7 @@ export class Anexos {
   /** Tira do disco o que passou do prazo; a linha fica, para a mensagem dizer que o arquivo expirou. */
   expirarVencidos({ validadeMs = LIMITES.validadeMs, intervaloMs = 600_000 } = {}): number {
     const agora = this.now();
-    if (agora - this._ultimaExpiracao < intervaloMs) return 0;
+    if (Math.abs(agora - this._ultimaExpiracao) < intervaloMs) return 0;
     const vencidos = this.db
       .prepare<Guardado>('SELECT id, arquivo FROM anexos WHERE expirado_em IS NULL AND criado_em < ? LIMIT ?')
       .all(agora - validadeMs, ARQUIVOS_POR_VEZ);

@@ -133,12 +133,12 @@ test('as mensagens de um canal seguem os mesmos direitos', () => {
   const pessoas = montarTudo();
   const { canais, salas } = cenario;
   for (const canal of canais.listar('s').filter(({ tipo }) => tipo === 'texto')) {
-    salas.enviarMensagem('s', 'dona', 'oi', null, canal.id);
+    salas.mensagens.enviarMensagem('s', 'dona', 'oi', null, canal.id);
     for (const pessoa of pessoas) {
       const { acessar, escrever } = canais.acesso(canal, pessoa);
-      const envio = salas.enviarMensagem('s', pessoa, 'oi', null, canal.id);
+      const envio = salas.mensagens.enviarMensagem('s', pessoa, 'oi', null, canal.id);
       expect(
-        [envio.ok, salas.historico('s', pessoa, { canalId: canal.id }).length > 0],
+        [envio.ok, salas.leituras.historico('s', pessoa, { canalId: canal.id }).length > 0],
         `${pessoa} em ${canal.id}`,
       ).toEqual([escrever, acessar]);
     }

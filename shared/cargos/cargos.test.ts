@@ -117,11 +117,11 @@ test('quem tem o cargo de expulsar só remove quem está abaixo', () => {
   permitir(baixo, 8);
   dar('ana', baixo);
   dar('bia', alto);
-  const remover = (quem: string, alvo: string) => dizer(cenario.salas.remover('s', quem, alvo), 'saiuSozinho');
+  const remover = (quem: string, alvo: string) => dizer(cenario.salas.membros.remover('s', quem, alvo), 'saiuSozinho');
   const recusa = 'Você não tem permissão para remover essa pessoa.';
   expect([remover('ana', 'bia'), remover('bia', 'caio'), remover('ana', 'caio')]).toEqual([recusa, recusa, false]);
   // O cargo de quem sai não volta com a pessoa.
-  cenario.salas.remover('s', 'ana', 'ana');
+  cenario.salas.membros.remover('s', 'ana', 'ana');
   cenario.entrar('s', 'ana');
   expect(cargos.permissoesDe('s', 'ana')).toBe(0);
 });

@@ -1,6 +1,6 @@
 import type { Metodo, Pedir } from '../protocolo/pedir.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
-import type { PedidoDaRota } from '../protocolo/rotas.ts';
+import type { PedidoDaRota, RespostaDaRota } from '../protocolo/rotas.ts';
 import { apagarTudo } from './cache-salas.ts';
 import { guardarSaida, saidaPendente } from './saida.ts';
 
@@ -31,6 +31,8 @@ export interface OpcoesDaApi {
   servidor: string;
   /** Nada quando o cookie da sessão vai sozinho. */
   token?: () => string | null;
+  /** O token de quem acaba de entrar, para a página que guarda o seu. */
+  guardarToken?: (token: string) => void;
   aoPerderSessao?: () => void;
 }
 
@@ -70,8 +72,9 @@ export function criarApi(opcoes: OpcoesDaApi) {
   let sessao: string | null = null;
 
   /** Quem entra agora não é quem tinha saído. */
-  function entrou({ usuario }: { usuario: ContaPropria }): ContaPropria {
+  function entrou({ usuario, token }: RespostaDaRota<'POST /auth/entrar'>): ContaPropria {
     guardarSaida(null);
+    opcoes.guardarToken?.(token);
     return usuario;
   }
 

@@ -45,6 +45,13 @@ export const EM_NOME_DE = `WITH
   ),
   denunciadas(id) AS (SELECT post_ref FROM post_denuncias JOIN eu ON denunciante_id = eu.id)`;
 
+/**
+ * Os comentários que existem para a pessoa, numa publicação que ela vê: de quem está longe, nem o que ele escreveu nem o
+ * que lhe responderam.
+ */
+export const QUE_SE_LEEM = `c.usuario_id NOT IN longe
+    AND (c.pai_id IS NULL OR (SELECT usuario_id FROM post_comentarios WHERE id = c.pai_id) NOT IN longe)`;
+
 /** Quem assina o que aparece na comunidade. */
 export function autorDe(linha: LinhaPublica): AutorDaComunidade {
   const { capa: _capa, bio: _bio, ...autor } = pessoaPublica(linha);
@@ -57,18 +64,18 @@ interface Opcoes {
   now?: () => number;
 }
 
-/** O que toda a comunidade pergunta: quem modera, quem está suspenso, e quem se vê. */
+/** O que toda a comunidade pergunta: quem modera e quem está suspenso. */
 export class ComunidadeBase {
-  protected readonly db: Banco;
+  readonly db: Banco;
+  readonly now: () => number;
   protected readonly contas: Contas;
   protected readonly salas: Salas;
-  protected readonly now: () => number;
 
   constructor(db: Banco, { contas, salas, now = Date.now }: Opcoes) {
     this.db = db;
+    this.now = now;
     this.contas = contas;
     this.salas = salas;
-    this.now = now;
   }
 
   ehModerador(usuarioId: string): boolean {
@@ -77,9 +84,5 @@ export class ComunidadeBase {
 
   banimento(usuarioId: string): Banimento | null {
     return this.contas.banimento(usuarioId) ?? null;
-  }
-
-  protected quantos(consulta: string, ...valores: (string | number)[]): number {
-    return this.db.prepare<{ n: number }>(`SELECT count(*) AS n FROM ${consulta}`).get(...valores)?.n ?? 0;
   }
 }

@@ -3,8 +3,8 @@ import { aceita, criarCenario, dizer } from '../../testes/cenario.ts';
 import { Amigos } from '../amigos/index.ts';
 import { Contas } from '../contas/index.ts';
 import * as fundador from '../fundador.ts';
+import { sorteio } from './descoberta.ts';
 import { Comunidade, LIMITES } from './index.ts';
-import { sorteio } from './mural.ts';
 
 const HORA = 3_600_000;
 const SUSPENSA = 'Sua conta está suspensa da Comunidade por violar os Termos de Uso.';
@@ -23,16 +23,16 @@ function criar(...pessoas: string[]) {
   const contas = new Contas(db, { now });
   const comunidade = new Comunidade(db, { contas, salas, now });
   const publicar = (quem: string, texto = 'oi', comFoto = false): number => {
-    const publicada = comunidade.publicar(quem, texto, { comFoto });
+    const publicada = comunidade.publicacoes.publicar(quem, texto, { comFoto });
     if (!publicada.ok) throw new Error(publicada.erro);
     return publicada.post.id;
   };
   const comentar = (post: number, quem: string, texto = 'legal', respostaA?: number): number => {
-    const comentado = comunidade.comentar(post, quem, texto, { respostaA });
+    const comentado = comunidade.conversa.comentar(post, quem, texto, { respostaA });
     if (!comentado.ok) throw new Error(comentado.erro);
     return comentado.comentario.id;
   };
-  const noMural = (quem: string) => new Set(comunidade.mural(quem).posts.map(({ id }) => id));
+  const noMural = (quem: string) => new Set(comunidade.descoberta.mural(quem).posts.map(({ id }) => id));
   const avancar = (ms: number) => {
     relogio += ms;
   };
@@ -56,7 +56,7 @@ test('o mural continua de onde parou, sem repetir nem esquecer, e a conversa pux
     avancar(25 * HORA);
     return publicar(n % 2 ? 'ana' : 'bia', `p${n}`);
   });
-  const ler = (semente: number, pular: number) => comunidade.mural('caio', { semente, pular });
+  const ler = (semente: number, pular: number) => comunidade.descoberta.mural('caio', { semente, pular });
   const paginas = [0, 12, 24].map((pular) => ler(7, pular));
   const lidos = paginas.flatMap(({ posts }) => posts.map(({ id }) => id));
   expect(lidos.toSorted((a, b) => a - b)).toEqual(feitos);
@@ -67,7 +67,7 @@ test('o mural continua de onde parou, sem repetir nem esquecer, e a conversa pux
   ]);
   expect(ler(7, 30)).toEqual({ posts: [], temMais: false });
   // Sem semente vale 0, e com 2^32 a mais é a mesma.
-  const primeiros = (semente?: number) => comunidade.mural('caio', { semente }).posts.map(({ id }) => id);
+  const primeiros = (semente?: number) => comunidade.descoberta.mural('caio', { semente }).posts.map(({ id }) => id);
   expect(primeiros()).toEqual(primeiros(Number.NaN));
   expect(primeiros(7)).toEqual(primeiros(7 + 2 ** 32));
   expect(primeiros(8)).not.toEqual(primeiros(7));
@@ -93,14 +93,14 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
   const comentario = comentar(naBia, 'ana', 'eu aqui');
   const resposta = comentar(naBia, 'caio', 'oi, ana', comentario);
   const vistos = (quem: string) => {
-    const pagina = comunidade.doAutor('ana', quem);
+    const pagina = comunidade.publicacoes.doAutor('ana', quem);
     return {
       mural: noMural(quem).has(post),
-      sozinho: comunidade.post(post, quem) !== null,
+      sozinho: comunidade.publicacoes.post(post, quem) !== null,
       daAutora: pagina.posts.length === 1,
       publicacoes: pagina.resumo.publicacoes,
-      comentarios: comunidade.comentarios(naBia, quem)?.map(({ id }) => id),
-      previa: comunidade.post(naBia, quem)?.previa.map(({ id }) => id),
+      comentarios: comunidade.conversa.comentarios(naBia, quem)?.map(({ id }) => id),
+      previa: comunidade.publicacoes.post(naBia, quem)?.previa.map(({ id }) => id),
     };
   };
   const tudo = {
@@ -111,8 +111,8 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
     comentarios: [comentario, resposta],
     previa: [comentario, resposta],
   };
-  // Na lista, uma resposta some com o comentário que abriu a conversa; na prévia, não.
-  const semAna = { mural: false, sozinho: false, daAutora: false, comentarios: [], previa: [resposta] };
+  // Uma resposta some com o comentário que abriu a conversa.
+  const semAna = { mural: false, sozinho: false, daAutora: false, comentarios: [], previa: [] };
   expect(vistos('caio')).toEqual(tudo);
 
   for (const [quem, outra] of [
@@ -121,7 +121,7 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
   ] as const) {
     amigos.bloquear(quem, outra);
     expect(vistos('caio')).toEqual({ ...tudo, ...semAna });
-    expect(comunidade.comentarios(naBia, 'ana')?.map(({ id }) => id)).toEqual([comentario]);
+    expect(comunidade.conversa.comentarios(naBia, 'ana')?.map(({ id }) => id)).toEqual([comentario]);
     amigos.desbloquear(quem, outra);
   }
 
@@ -131,96 +131,104 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
   db.exec("UPDATE usuarios SET banido = NULL WHERE id = 'ana'");
 
   // Esconder não é bloquear: os comentários ficam.
-  expect(aceita(comunidade.naoMeInteressa('caio', 'ana'))).toBe(true);
+  expect(aceita(comunidade.pessoas.naoMeInteressa('caio', 'ana'))).toBe(true);
   expect(vistos('caio')).toEqual({ ...tudo, mural: false, sozinho: false, daAutora: false });
-  expect(comunidade.ocultos('caio')).toMatchObject([{ id: 'ana' }]);
-  expect(comunidade.ocultos('caio')[0]).not.toHaveProperty('bio');
-  comunidade.naoMeInteressa('caio', 'ana', false);
+  expect(comunidade.pessoas.ocultos('caio')).toMatchObject([{ id: 'ana' }]);
+  expect(comunidade.pessoas.ocultos('caio')[0]).not.toHaveProperty('bio');
+  comunidade.pessoas.naoMeInteressa('caio', 'ana', false);
   expect(vistos('caio')).toEqual(tudo);
   for (const alvo of ['caio', 'ninguém', '']) {
-    expect(aceita(comunidade.naoMeInteressa('caio', alvo))).toBe('Pessoa não encontrada.');
+    expect(aceita(comunidade.pessoas.naoMeInteressa('caio', alvo))).toBe('Pessoa não encontrada.');
   }
 
   // Quem denuncia não a vê mais, decida-se o que for.
-  comunidade.denunciar(post, 'caio', { motivo: 'golpe' });
-  comunidade.moderar(post, 'mod', 'manter');
+  comunidade.moderacao.denunciar(post, 'caio', { motivo: 'golpe' });
+  comunidade.moderacao.moderar(post, 'mod', 'manter');
   expect(vistos('caio')).toEqual({ ...tudo, mural: false, sozinho: false, daAutora: false });
   expect(vistos('dora')).toEqual(tudo);
 
   // Uma conta excluída some na hora, antes de sair do banco.
-  new Contas(db).excluir('ana');
+  new Contas(db).registro.excluir('ana');
   expect(vistos('dora')).toEqual({ ...tudo, ...semAna });
 });
 
 test('publicar tem limite por dia, e uma publicação com foto espera por ela uma hora', () => {
   const { db, comunidade, publicar, noMural, avancar } = criar('ana', 'bia');
-  expect(dizer(comunidade.publicar('ana', '  '), 'post')).toBe(
+  expect(dizer(comunidade.publicacoes.publicar('ana', '  '), 'post')).toBe(
     'Escreva alguma coisa ou escolha uma foto para publicar.',
   );
   const post = publicar('ana', '', true);
-  expect([comunidade.post(post, 'ana')?.texto, comunidade.post(post, 'bia')]).toEqual(['', null]);
-  expect([noMural('ana').has(post), comunidade.doAutor('ana', 'ana').posts]).toEqual([false, []]);
+  expect([comunidade.publicacoes.post(post, 'ana')?.texto, comunidade.publicacoes.post(post, 'bia')]).toEqual([
+    '',
+    null,
+  ]);
+  expect([noMural('ana').has(post), comunidade.publicacoes.doAutor('ana', 'ana').posts]).toEqual([false, []]);
 
   // Cada foto chega uma vez, na ordem, e só de quem publicou.
   const anexar = {
-    foto: (quem: string) => dizer(comunidade.anexarFoto(post, quem, 'post/a.webp'), 'post'),
-    original: (quem: string) => dizer(comunidade.anexarOriginal(post, quem, 'post/b.jpg'), 'post'),
+    foto: (quem: string) => dizer(comunidade.publicacoes.anexarFoto(post, quem, 'post/a.webp'), 'post'),
+    original: (quem: string) => dizer(comunidade.publicacoes.anexarOriginal(post, quem, 'post/b.jpg'), 'post'),
   };
   expect([anexar.foto('bia'), anexar.original('ana')]).toEqual([SEM_PUBLICACAO, SEM_PUBLICACAO]);
-  expect(comunidade.esperandoFoto(post, 'ana')).toBe(true);
+  expect(comunidade.publicacoes.esperandoFoto(post, 'ana')).toBe(true);
   expect(anexar.foto('ana')).toMatchObject({ imagem: 'post/a.webp', original: null });
-  expect([comunidade.esperandoFoto(post, 'ana'), comunidade.esperandoOriginal(post, 'ana')]).toEqual([false, true]);
+  expect([
+    comunidade.publicacoes.esperandoFoto(post, 'ana'),
+    comunidade.publicacoes.esperandoOriginal(post, 'ana'),
+  ]).toEqual([false, true]);
   expect([anexar.foto('ana'), anexar.original('bia')]).toEqual([SEM_PUBLICACAO, SEM_PUBLICACAO]);
   expect(anexar.original('ana')).toMatchObject({ original: 'post/b.jpg' });
   expect([anexar.original('ana'), noMural('bia').has(post)]).toEqual([SEM_PUBLICACAO, true]);
 
   const esquecida = publicar('ana', 'com foto', true);
   avancar(LIMITES.esperaDaFotoMs);
-  expect(comunidade.limparPendentes()).toBe(0);
+  expect(comunidade.publicacoes.limparPendentes()).toBe(0);
   avancar(1);
-  expect([comunidade.limparPendentes(), comunidade.post(esquecida, 'ana')]).toEqual([1, null]);
+  expect([comunidade.publicacoes.limparPendentes(), comunidade.publicacoes.post(esquecida, 'ana')]).toEqual([1, null]);
 
   // Suspensa enquanto a foto chegava.
   const tarde = publicar('ana', '', true);
   db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'ana'");
-  expect(dizer(comunidade.anexarFoto(tarde, 'ana', 'post/c.webp'), 'post')).toBe(SEM_PUBLICACAO);
-  expect(dizer(comunidade.publicar('ana', 'oi'), 'post')).toBe(SUSPENSA);
+  expect(dizer(comunidade.publicacoes.anexarFoto(tarde, 'ana', 'post/c.webp'), 'post')).toBe(SEM_PUBLICACAO);
+  expect(dizer(comunidade.publicacoes.publicar('ana', 'oi'), 'post')).toBe(SUSPENSA);
 
   for (let n = 0; n < LIMITES.postsPorDia; n++) publicar('bia');
   const cheio = 'Você já publicou bastante hoje. Volte amanhã.';
-  expect(dizer(comunidade.publicar('bia', 'mais uma'), 'post')).toBe(cheio);
+  expect(dizer(comunidade.publicacoes.publicar('bia', 'mais uma'), 'post')).toBe(cheio);
   avancar(24 * HORA - 1);
-  expect(dizer(comunidade.publicar('bia', 'mais uma'), 'post')).toBe(cheio);
+  expect(dizer(comunidade.publicacoes.publicar('bia', 'mais uma'), 'post')).toBe(cheio);
   avancar(1);
   expect(publicar('bia', 'x'.repeat(1001))).toBeGreaterThan(0);
-  expect(comunidade.doAutor('bia', 'ana')).toMatchObject({ temMais: true, resumo: { publicacoes: 21 } });
-  const [nova] = comunidade.doAutor('bia', 'ana').posts;
+  expect(comunidade.publicacoes.doAutor('bia', 'ana')).toMatchObject({ temMais: true, resumo: { publicacoes: 21 } });
+  const [nova] = comunidade.publicacoes.doAutor('bia', 'ana').posts;
   expect(nova?.texto.length).toBe(LIMITES.post);
-  const segunda = comunidade.doAutor('bia', 'ana', { antesDe: comunidade.doAutor('bia', 'ana').posts.at(-1)?.id });
+  const segunda = comunidade.publicacoes.doAutor('bia', 'ana', {
+    antesDe: comunidade.publicacoes.doAutor('bia', 'ana').posts.at(-1)?.id,
+  });
   expect([segunda.posts.length, segunda.temMais]).toEqual([9, false]);
 });
 
 test('curtir e reagir avisam uma vez só, e voltar atrás leva o aviso', () => {
   const { db, comunidade, amigos, publicar, comentar } = criar('ana', 'bia', 'caio');
   const post = publicar('ana');
-  const avisos = () => comunidade.avisos('ana').map(({ tipo, de, emoji }) => [tipo, de.id, emoji]);
-  const curtir = (quem: string, sim = true) => dizer(comunidade.curtir(post, quem, sim), 'aviso');
-  const reagir = (quem: string, emoji: string) => dizer(comunidade.reagir(post, quem, emoji), 'aviso');
+  const avisos = () => comunidade.atividade.avisos('ana').map(({ tipo, de, emoji }) => [tipo, de.id, emoji]);
+  const curtir = (quem: string, sim = true) => dizer(comunidade.conversa.curtir(post, quem, sim), 'aviso');
+  const reagir = (quem: string, emoji: string) => dizer(comunidade.conversa.reagir(post, quem, emoji), 'aviso');
 
   expect(curtir('ana')).toBeNull();
   expect(curtir('bia')).toMatchObject({ tipo: 'curtida', lido: false, de: { id: 'bia' }, post: { id: post } });
   // A segunda não devolve o aviso de outra pessoa.
   expect([curtir('caio') !== null, curtir('bia'), avisos().length]).toEqual([true, null, 2]);
   expect([curtir('bia', false), avisos()]).toEqual([null, [['curtida', 'caio', null]]]);
-  expect(comunidade.post(post, 'bia')).toMatchObject({ curti: false, curtidas: 2 });
-  expect(dizer(comunidade.curtir(999, 'bia', true), 'post')).toBe(SEM_PUBLICACAO);
+  expect(comunidade.publicacoes.post(post, 'bia')).toMatchObject({ curti: false, curtidas: 2 });
+  expect(dizer(comunidade.conversa.curtir(999, 'bia', true), 'post')).toBe(SEM_PUBLICACAO);
   curtir('caio', false);
 
   expect(reagir('bia', 'oi')).toBe('Reação inválida.');
   expect(reagir('bia', '🎉')).toMatchObject({ tipo: 'reacao', emoji: '🎉', noComentario: false, comentario: null });
   expect([reagir('bia', '👍'), reagir('bia', '🎉'), avisos()]).toEqual([null, null, [['reacao', 'bia', '🎉']]]);
   reagir('caio', '👍');
-  expect(comunidade.post(post, 'ana')?.reacoes).toEqual([
+  expect(comunidade.publicacoes.post(post, 'ana')?.reacoes).toEqual([
     {
       emoji: '👍',
       usuarios: [
@@ -234,11 +242,11 @@ test('curtir e reagir avisam uma vez só, e voltar atrás leva o aviso', () => {
 
   // No post e num comentário dele são dois lugares.
   const comentario = comentar(post, 'ana', 'c'.repeat(300));
-  const noComentario = comunidade.reagirAoComentario(comentario, 'caio', '👍');
+  const noComentario = comunidade.conversa.reagirAoComentario(comentario, 'caio', '👍');
   expect(noComentario).toMatchObject({ autorId: 'ana', aviso: { noComentario: true, comentario: 'c'.repeat(140) } });
   expect(avisos().length).toBe(2);
   reagir('caio', '👍');
-  expect(comunidade.avisos('ana')).toMatchObject([{ noComentario: true }]);
+  expect(comunidade.atividade.avisos('ana')).toMatchObject([{ noComentario: true }]);
 
   const emojis = [...'🍎🍊🍋🍌🍉🍇🍓🍒🍑🍍🥝🍅🥑🍆🥔🥕🌽🥒🥬🥦'];
   expect(emojis.length).toBe(LIMITES.reacoesPorItem);
@@ -248,18 +256,52 @@ test('curtir e reagir avisam uma vez só, e voltar atrás leva o aviso', () => {
 
   // De quem se escondeu ou bloqueou não vem aviso novo.
   db.exec('DELETE FROM comunidade_avisos');
-  comunidade.naoMeInteressa('ana', 'bia');
+  comunidade.pessoas.naoMeInteressa('ana', 'bia');
   expect([curtir('bia'), avisos()]).toEqual([null, []]);
-  const naConversa = comentar(post, 'caio');
   amigos.bloquear('caio', 'ana');
-  expect(comunidade.reagirAoComentario(naConversa, 'ana', '👍')).toMatchObject({ ok: true, aviso: null });
+  expect([curtir('caio'), avisos()]).toEqual([SEM_PUBLICACAO, []]);
+});
+
+test('um comentário que não se vê não existe: nem para reagir, nem para responder, nem num aviso', () => {
+  const { comunidade, amigos, publicar, comentar } = criar('ana', 'bia', 'caio', 'dora');
+  const { conversa, atividade } = comunidade;
+  const post = publicar('dora');
+  const daAna = comentar(post, 'ana');
+  const deCaio = comentar(post, 'caio', 'resposta', daAna);
+  const daBia = comentar(post, 'bia', 'eu também', daAna);
+  const feito = (quem: string) =>
+    [daAna, deCaio, daBia].map((id) => [
+      aceita(conversa.reagirAoComentario(id, quem, '👍')),
+      aceita(conversa.comentar(post, quem, 'oi', { respostaA: id })),
+    ]);
+  const nada = ['Comentário não encontrado.', 'Esse comentário não existe mais.'];
+  amigos.bloquear('ana', 'bia');
+  expect(feito('bia')).toEqual([nada, nada, nada]);
+  expect(feito('caio')).toEqual(Array(3).fill([true, true]));
+  expect(atividade.avisos('bia')).toEqual([]);
+  const contados = (quem: string) => [
+    comunidade.publicacoes.post(post, quem)?.comentarios,
+    conversa.comentarios(post, quem)?.length,
+  ];
+  expect([contados('bia'), contados('caio')]).toEqual([
+    [0, 0],
+    [6, 6],
+  ]);
+
+  // A dona da publicação também não sabe do que se responde a quem ela bloqueou.
+  amigos.bloquear('dora', 'ana');
+  atividade.marcarAvisosLidos('dora');
+  comentar(post, 'caio', 'de novo', daAna);
+  expect(atividade.avisosNaoLidos('dora')).toBe(0);
+  comentar(post, 'caio', 'à parte');
+  expect(atividade.avisosNaoLidos('dora')).toBe(1);
 });
 
 test('os comentários têm um nível de respostas, e cada pessoa envolvida recebe um aviso', () => {
   const { db, comunidade, publicar, comentar } = criar('ana', 'bia', 'caio');
   const post = publicar('ana');
   const deBia = comentar(post, 'bia');
-  const resposta = comunidade.comentar(post, 'caio', ' concordo ', { respostaA: deBia });
+  const resposta = comunidade.conversa.comentar(post, 'caio', ' concordo ', { respostaA: deBia });
   expect(resposta).toMatchObject({
     comentario: { texto: 'concordo', pai_id: deBia, autor: { id: 'caio' }, reacoes: [], possoApagar: true },
     post: { comentarios: 2, previa: [{ id: deBia }, { usuario: 'caio' }] },
@@ -269,17 +311,17 @@ test('os comentários têm um nível de respostas, e cada pessoa envolvida receb
   });
   const deCaio = resposta.ok ? resposta.comentario.id : 0;
   // Uma resposta a uma resposta fica na mesma conversa; quem publicou e foi respondido recebe um aviso só.
-  const daAna = comunidade.comentar(post, 'ana', 'eu também', { respostaA: deCaio });
+  const daAna = comunidade.conversa.comentar(post, 'ana', 'eu também', { respostaA: deCaio });
   expect(daAna).toMatchObject({ comentario: { pai_id: deBia }, aviso: null, resposta: { usuarioId: 'caio' } });
   const paraAna = daAna.ok ? daAna.comentario.id : 0;
-  expect(comunidade.comentar(post, 'bia', 'oba', { respostaA: paraAna })).toMatchObject({
+  expect(comunidade.conversa.comentar(post, 'bia', 'oba', { respostaA: paraAna })).toMatchObject({
     aviso: { tipo: 'resposta' },
     resposta: null,
   });
-  expect(comunidade.avisos('ana').map(({ tipo }) => tipo)).toEqual(['resposta', 'comentario', 'comentario']);
-  expect(comunidade.avisosNaoLidos('ana')).toBe(3);
-  comunidade.marcarAvisosLidos('ana');
-  expect([comunidade.avisosNaoLidos('ana'), comunidade.avisos('ana')[0]?.lido]).toEqual([0, true]);
+  expect(comunidade.atividade.avisos('ana').map(({ tipo }) => tipo)).toEqual(['resposta', 'comentario', 'comentario']);
+  expect(comunidade.atividade.avisosNaoLidos('ana')).toBe(3);
+  comunidade.atividade.marcarAvisosLidos('ana');
+  expect([comunidade.atividade.avisosNaoLidos('ana'), comunidade.atividade.avisos('ana')[0]?.lido]).toEqual([0, true]);
 
   const outro = publicar('ana');
   const recusas: [string, unknown, number | undefined, string][] = [
@@ -288,28 +330,35 @@ test('os comentários têm um nível de respostas, e cada pessoa envolvida receb
     ['bia', 'oi', deBia, 'Esse comentário não existe mais.'],
   ];
   for (const [quem, texto, respostaA, erro] of recusas) {
-    expect(dizer(comunidade.comentar(outro, quem, texto, { respostaA }), 'post')).toBe(erro);
+    expect(dizer(comunidade.conversa.comentar(outro, quem, texto, { respostaA }), 'post')).toBe(erro);
   }
   db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'bia'");
-  expect(dizer(comunidade.comentar(outro, 'bia', 'oi'), 'post')).toBe(SUSPENSA);
+  expect(dizer(comunidade.conversa.comentar(outro, 'bia', 'oi'), 'post')).toBe(SUSPENSA);
   // Os avisos de quem foi suspenso saem da lista, e contam até serem lidos.
-  expect(comunidade.avisos('ana').map(({ de }) => de.id)).toEqual(['caio']);
+  expect(comunidade.atividade.avisos('ana').map(({ de }) => de.id)).toEqual(['caio']);
   db.exec("UPDATE usuarios SET banido = NULL WHERE id = 'bia'");
 
   // Quem abriu a conversa a leva inteira.
-  expect(dizer(comunidade.apagarComentario(deBia, 'caio'), 'post')).toBe('Você não pode apagar esse comentário.');
-  expect(dizer(comunidade.apagarComentario(deBia, 'ana'), 'post')).toMatchObject({ comentarios: 0, previa: [] });
-  expect([comunidade.avisos('ana'), comunidade.avisos('bia')]).toEqual([[], []]);
-  expect(dizer(comunidade.apagarComentario(deBia, 'ana'), 'post')).toBe('Comentário não encontrado.');
+  expect(dizer(comunidade.conversa.apagarComentario(deBia, 'caio'), 'post')).toBe(
+    'Você não pode apagar esse comentário.',
+  );
+  expect(dizer(comunidade.conversa.apagarComentario(deBia, 'ana'), 'post')).toMatchObject({
+    comentarios: 0,
+    previa: [],
+  });
+  expect([comunidade.atividade.avisos('ana'), comunidade.atividade.avisos('bia')]).toEqual([[], []]);
+  expect(dizer(comunidade.conversa.apagarComentario(deBia, 'ana'), 'post')).toBe('Comentário não encontrado.');
 
   for (let n = 0; n < LIMITES.comentariosPorPost; n++) comentar(post, 'bia');
-  expect(dizer(comunidade.comentar(post, 'caio', 'oi'), 'post')).toBe('Essa publicação já tem comentários demais.');
+  expect(dizer(comunidade.conversa.comentar(post, 'caio', 'oi'), 'post')).toBe(
+    'Essa publicação já tem comentários demais.',
+  );
 });
 
 test('três pessoas tiram uma publicação do ar, e quem modera decide o que acontece com ela e com quem a fez', () => {
   const { db, contas, comunidade, publicar, noMural } = criar('ana', 'bia', 'caio', 'dora', 'eva', 'fabio', 'gil');
   const denunciar = (post: number, quem: string, motivo = 'golpe') =>
-    dizer(comunidade.denunciar(post, quem, { motivo, detalhe: ' veja ' }), 'ocultada');
+    dizer(comunidade.moderacao.denunciar(post, quem, { motivo, detalhe: ' veja ' }), 'ocultada');
   const post = publicar('ana', 't'.repeat(400));
   expect(denunciar(post, 'bia', 'feio')).toBe('Escolha o motivo da denúncia.');
   expect(denunciar(post, 'ana')).toBe('Essa publicação é sua — você pode apagá-la.');
@@ -327,13 +376,13 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
     false,
   ]);
   expect([noMural('fabio').has(post), noMural('ana').has(post)]).toEqual([false, false]);
-  expect(comunidade.doAutor('ana', 'ana').posts).toMatchObject([{ id: post, emAnalise: true }]);
-  expect(comunidade.doAutor('ana', 'fabio')).toMatchObject({ posts: [], resumo: { publicacoes: 1 } });
+  expect(comunidade.publicacoes.doAutor('ana', 'ana').posts).toMatchObject([{ id: post, emAnalise: true }]);
+  expect(comunidade.publicacoes.doAutor('ana', 'fabio')).toMatchObject({ posts: [], resumo: { publicacoes: 1 } });
 
   const grave = publicar('fabio');
   denunciar(grave, 'gil', 'menores');
-  expect([comunidade.filaDeModeracao('ana'), comunidade.banidos('ana')]).toEqual([null, null]);
-  expect(comunidade.filaDeModeracao('mod')).toMatchObject([
+  expect([comunidade.moderacao.filaDeModeracao('ana'), comunidade.moderacao.banidos('ana')]).toEqual([null, null]);
+  expect(comunidade.moderacao.filaDeModeracao('mod')).toMatchObject([
     { post: { id: grave, foraDoAr: false }, grave: true, reincidencias: 0 },
     {
       post: { id: post, foraDoAr: true, autor: { id: 'ana' } },
@@ -347,11 +396,12 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
     },
   ]);
 
-  const moderar = (qual: number, acao: string, quem = 'mod') => comunidade.moderar(qual, quem, acao, ' chega ');
+  const moderar = (qual: number, acao: string, quem = 'mod') =>
+    comunidade.moderacao.moderar(qual, quem, acao, ' chega ');
   expect(dizer(moderar(post, 'manter', 'bia'), 'banimento')).toBe(SEM_PUBLICACAO);
   expect(dizer(moderar(post, 'esconder'), 'banimento')).toBe('Ação inválida.');
   expect(moderar(post, 'manter')).toEqual({ ok: true, imagens: [], autorId: 'ana', banimento: null });
-  expect([noMural('fabio').has(post), noMural('bia').has(post), comunidade.denunciasPendentes()]).toEqual([
+  expect([noMural('fabio').has(post), noMural('bia').has(post), comunidade.moderacao.denunciasPendentes()]).toEqual([
     true,
     false,
     1,
@@ -367,23 +417,25 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
       .prepare("SELECT post_id, resolucao, length(trecho) AS n FROM post_denuncias WHERE denunciante_id = 'fabio'")
       .get(),
   ).toEqual({ post_id: null, resolucao: 'suspender', n: 300 });
-  expect(comunidade.banidos('mod')).toMatchObject([{ id: 'ana', banido: 'comunidade', banido_motivo: 'chega' }]);
-  expect(aceita(comunidade.desbanir('ana', 'bia'))).toBe('Pessoa não encontrada.');
-  expect(aceita(comunidade.desbanir('ana', 'mod'))).toBe(true);
-  expect(aceita(comunidade.desbanir('ana', 'mod'))).toBe('Pessoa não encontrada.');
+  expect(comunidade.moderacao.banidos('mod')).toMatchObject([
+    { id: 'ana', banido: 'comunidade', banido_motivo: 'chega' },
+  ]);
+  expect(aceita(comunidade.moderacao.desbanir('ana', 'bia'))).toBe('Pessoa não encontrada.');
+  expect(aceita(comunidade.moderacao.desbanir('ana', 'mod'))).toBe(true);
+  expect(aceita(comunidade.moderacao.desbanir('ana', 'mod'))).toBe('Pessoa não encontrada.');
   const outra = publicar('ana');
   denunciar(outra, 'bia');
-  expect(comunidade.filaDeModeracao('mod')?.find(({ post: { id } }) => id === outra)?.reincidencias).toBe(1);
+  expect(comunidade.moderacao.filaDeModeracao('mod')?.find(({ post: { id } }) => id === outra)?.reincidencias).toBe(1);
 
   // Quem denunciou e excluiu a conta não deixa a publicação fora do ar sem ninguém que decida.
   const calada = publicar('gil');
   for (const quem of ['bia', 'caio', 'dora']) denunciar(calada, quem);
   db.exec("DELETE FROM usuarios WHERE id IN ('bia', 'caio', 'dora')");
-  const naFila = () => comunidade.filaDeModeracao('mod')?.find(({ post: { id } }) => id === calada);
-  const esperam = comunidade.denunciasPendentes();
+  const naFila = () => comunidade.moderacao.filaDeModeracao('mod')?.find(({ post: { id } }) => id === calada);
+  const esperam = comunidade.moderacao.denunciasPendentes();
   expect(naFila()).toMatchObject({ post: { foraDoAr: true }, denuncias: [] });
   moderar(calada, 'manter');
-  expect([naFila(), noMural('fabio').has(calada), esperam - comunidade.denunciasPendentes()]).toEqual([
+  expect([naFila(), noMural('fabio').has(calada), esperam - comunidade.moderacao.denunciasPendentes()]).toEqual([
     undefined,
     true,
     1,
@@ -391,13 +443,13 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
 
   // Banir fecha as sessões e cala o telefone; suspender, não.
   for (const quem of ['ana', 'fabio']) {
-    contas.criarSessao(quem);
+    contas.sessoes.criarSessao(quem);
     db.prepare(
       "INSERT INTO push_inscricoes (endpoint, usuario_id, p256dh, auth, criado_em) VALUES (?, ?, 'x', 'x', 0)",
     ).run(quem, quem);
   }
   const aberta = (quem: string) => [
-    contas.sessoesDe(quem).length,
+    contas.sessoes.sessoesDe(quem).length,
     db.prepare('SELECT 1 FROM push_inscricoes WHERE usuario_id = ?').all(quem).length,
   ];
   moderar(outra, 'suspender');
@@ -412,35 +464,37 @@ test('três pessoas tiram uma publicação do ar, e quem modera decide o que aco
 test('uma decisão que não se completa não muda nada', () => {
   const { db, comunidade, publicar } = criar('ana', 'bia');
   const post = publicar('ana');
-  comunidade.denunciar(post, 'bia', { motivo: 'golpe' });
+  comunidade.moderacao.denunciar(post, 'bia', { motivo: 'golpe' });
   db.exec("CREATE TRIGGER falha BEFORE UPDATE OF banido ON usuarios BEGIN SELECT raise(ABORT, 'cheio'); END");
-  expect(dizer(comunidade.moderar(post, 'mod', 'banir'), 'banimento')).toBe('Não consegui aplicar a decisão.');
-  expect([comunidade.denunciasPendentes(), comunidade.post(post, 'ana')?.id]).toEqual([1, post]);
+  expect(dizer(comunidade.moderacao.moderar(post, 'mod', 'banir'), 'banimento')).toBe(
+    'Não consegui aplicar a decisão.',
+  );
+  expect([comunidade.moderacao.denunciasPendentes(), comunidade.publicacoes.post(post, 'ana')?.id]).toEqual([1, post]);
 });
 
 test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre', () => {
   const { db, comunidade, entrar, sala, salas } = criar('ana', 'bia');
   entrar('s', 'ana', 'admin');
   const abrir = (quem: string, opcoes: { publica?: boolean; descricao?: string }, id = 's') =>
-    dizer(comunidade.definirVitrine(id, quem, opcoes), 'sala');
+    dizer(comunidade.vitrine.definirVitrine(id, quem, opcoes), 'sala');
   expect(abrir('ana', { publica: true })).toBe('Só o dono decide se a sala aparece nas Salas abertas.');
   sala('conversa', 'dm');
   expect([abrir('dona', {}, 'conversa'), abrir('dona', {}, 'x')]).toEqual(Array(2).fill('Sala não encontrada.'));
   const fechada = 'Essa sala não está mais aberta ao público.';
-  expect(dizer(comunidade.entrar('s', 'bia'), 'jaEra')).toBe(fechada);
+  expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe(fechada);
   expect(abrir('dona', { publica: true, descricao: ' 100% AÇÃO_livre ' })).toMatchObject({
     publica: 1,
     descricao: '100% AÇÃO_livre',
   });
 
-  const achar = (q?: string) => comunidade.salasAbertas('bia', { q }).map(({ id }) => id);
+  const achar = (q?: string) => comunidade.vitrine.salasAbertas('bia', { q }).map(({ id }) => id);
   // Só as letras sem acento valem nas duas caixas, e nada é curinga.
   const procuras = ['', '%', '_', '0% a', 'ação', 'livre', 'l_vre', 'nada'];
   expect(procuras.map((q) => achar(q).length)).toEqual([1, 1, 1, 1, 0, 1, 0, 0]);
-  expect(comunidade.salasAbertas('bia')).toMatchObject([{ membros: 2, souMembro: false }]);
+  expect(comunidade.vitrine.salasAbertas('bia')).toMatchObject([{ membros: 2, souMembro: false }]);
 
-  expect(dizer(comunidade.entrar('s', 'bia'), 'jaEra')).toBe(false);
-  expect([dizer(comunidade.entrar('s', 'bia'), 'jaEra'), salas.papelDe('s', 'bia')]).toEqual([true, 'membro']);
+  expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe(false);
+  expect([dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra'), salas.papelDe('s', 'bia')]).toEqual([true, 'membro']);
 
   // Suspenso, o dono ainda a tira e a descreve; ela some da lista e volta depois.
   db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'dona'");
@@ -462,13 +516,13 @@ test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre
       "SELECT id FROM usuarios WHERE id NOT IN (SELECT usuario_id FROM membros WHERE sala_id = 's')",
     )
     .get();
-  expect(dizer(comunidade.entrar('s', ultima?.id ?? ''), 'jaEra')).toBe('Essa sala está cheia.');
+  expect(dizer(comunidade.vitrine.entrar('s', ultima?.id ?? ''), 'jaEra')).toBe('Essa sala está cheia.');
   db.exec("DELETE FROM membros WHERE sala_id = 's'");
   for (let n = 0; n < 50; n++) {
     sala(`s${n}`);
     entrar(`s${n}`, 'bia');
   }
-  expect(dizer(comunidade.entrar('s', 'bia'), 'jaEra')).toBe('Você já participa de salas demais.');
+  expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe('Você já participa de salas demais.');
 });
 
 test('apagar uma publicação, um comentário ou um feedback não lê o que é dos outros', () => {
@@ -487,22 +541,25 @@ test('uma página do mural e uma lista de comentários custam as mesmas consulta
     return consultas() - antes;
   };
   const post = publicar('ana');
-  comunidade.reagir(post, 'bia', '👍');
-  comunidade.reagirAoComentario(comentar(post, 'bia'), 'ana', '👍');
-  comunidade.mural('bia');
+  comunidade.conversa.reagir(post, 'bia', '👍');
+  comunidade.conversa.reagirAoComentario(comentar(post, 'bia'), 'ana', '👍');
+  comunidade.descoberta.mural('bia');
   const custo = () => {
     comentar(post, 'ana');
-    return [medir(() => comunidade.mural('bia')), medir(() => comunidade.comentarios(post, 'bia'))];
+    return [medir(() => comunidade.descoberta.mural('bia')), medir(() => comunidade.conversa.comentarios(post, 'bia'))];
   };
   const vazio = custo();
   for (let n = 0; n < 40; n++) {
     avancar(2 * HORA);
     const outro = publicar(n % 2 ? 'ana' : 'caio');
     for (const alvo of [post, outro]) {
-      comunidade.reagirAoComentario(comentar(alvo, 'caio'), 'bia', '🎉');
-      comunidade.reagir(alvo, 'bia', '🎉');
+      comunidade.conversa.reagirAoComentario(comentar(alvo, 'caio'), 'bia', '🎉');
+      comunidade.conversa.reagir(alvo, 'bia', '🎉');
     }
   }
-  expect([comunidade.mural('bia').posts.length, comunidade.comentarios(post, 'bia')?.length]).toEqual([12, 42]);
+  expect([
+    comunidade.descoberta.mural('bia').posts.length,
+    comunidade.conversa.comentarios(post, 'bia')?.length,
+  ]).toEqual([12, 42]);
   expect(custo()).toEqual(vazio);
 });

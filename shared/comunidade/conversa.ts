@@ -4,8 +4,11 @@ import type { AvisoDaComunidade, Comentario, Publicacao } from '../protocolo/com
 import type { GrupoDeReacao } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { emojiValido, limpar } from '../salas/texto.ts';
-import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
-import { ComunidadeComMural } from './mural.ts';
+import type { Atividade } from './atividade.ts';
+import { autorDe, type ComunidadeBase, EM_NOME_DE, LIMITES, QUE_SE_LEEM, semPublicacao, suspensa } from './base.ts';
+import { linhaDoPost, reacoesDe } from './guardado.ts';
+import { Parte } from './parte.ts';
+import type { Publicacoes } from './publicacoes.ts';
 
 type LinhaDeComentario = LinhaPublica & {
   comentario_id: number;
@@ -40,16 +43,25 @@ type Comentado = Resultado<{
 const semComentario = () => falha('Comentário não encontrado.');
 
 /** Curtidas, reações e comentários, com um nível de respostas. */
-export class ComunidadeComConversa extends ComunidadeComMural {
+export class Conversa extends Parte {
+  private readonly publicacoes: Publicacoes;
+  private readonly atividade: Atividade;
+
+  constructor(comunidade: ComunidadeBase, publicacoes: Publicacoes, atividade: Atividade) {
+    super(comunidade);
+    this.publicacoes = publicacoes;
+    this.atividade = atividade;
+  }
+
   curtir(postId: number, usuarioId: string, sim: boolean): NaPublicacao {
-    const donoId = this.postVisto(postId, usuarioId)?.donoId;
+    const donoId = this.publicacoes.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const aviso = transacao(this.db, () => {
       if (sim) {
         this.db
           .prepare('INSERT OR IGNORE INTO post_curtidas (post_id, usuario_id, criado_em) VALUES (?, ?, ?)')
           .run(postId, usuarioId, this.now());
-        return this.avisar({ tipo: 'curtida', para: donoId, de: usuarioId, postId });
+        return this.atividade.avisar({ tipo: 'curtida', para: donoId, de: usuarioId, postId });
       }
       this.db.prepare('DELETE FROM post_curtidas WHERE post_id = ? AND usuario_id = ?').run(postId, usuarioId);
       this.db
@@ -57,15 +69,15 @@ export class ComunidadeComConversa extends ComunidadeComMural {
         .run(postId, usuarioId);
       return null;
     });
-    return { ok: true, post: this.postCerto(postId, usuarioId), donoId, aviso };
+    return { ok: true, post: this.publicacoes.postCerto(postId, usuarioId), donoId, aviso };
   }
 
   reagir(postId: number, usuarioId: string, emoji: unknown): NaPublicacao {
-    const donoId = this.postVisto(postId, usuarioId)?.donoId;
+    const donoId = this.publicacoes.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const reagido = this.alternarReacao({ postId, comentarioId: null, donoId }, usuarioId, emoji);
     if (!reagido.ok) return reagido;
-    return { ok: true, post: this.postCerto(postId, usuarioId), donoId, aviso: reagido.aviso };
+    return { ok: true, post: this.publicacoes.postCerto(postId, usuarioId), donoId, aviso: reagido.aviso };
   }
 
   reagirAoComentario(
@@ -73,12 +85,12 @@ export class ComunidadeComConversa extends ComunidadeComMural {
     usuarioId: string,
     emoji: unknown,
   ): Resultado<{ reacoes: GrupoDeReacao[]; autorId: string; aviso: AvisoDaComunidade | null }> {
-    const comentario = this.comentarioGuardado(comentarioId);
-    if (!comentario || !this.postVisto(comentario.post_id, usuarioId)) return semComentario();
+    const comentario = this.comentarioVisto(comentarioId, usuarioId);
+    if (!comentario || !this.publicacoes.postVisto(comentario.post_id, usuarioId)) return semComentario();
     const { post_id: postId, usuario_id: autorId } = comentario;
     const reagido = this.alternarReacao({ postId, comentarioId, donoId: autorId }, usuarioId, emoji);
     if (!reagido.ok) return reagido;
-    const reacoes = this.reacoesDe('comentario', [comentarioId]).get(comentarioId) ?? [];
+    const reacoes = reacoesDe(this.db, 'comentario', [comentarioId]).get(comentarioId) ?? [];
     return { ok: true, reacoes, autorId, aviso: reagido.aviso };
   }
 
@@ -116,34 +128,30 @@ export class ComunidadeComConversa extends ComunidadeComMural {
       this.db
         .prepare(`INSERT INTO ${tabela} (${coluna}, usuario_id, emoji, criado_em) VALUES (?, ?, ?, ?)`)
         .run(id, usuarioId, emoji, this.now());
-      const aviso = this.avisar({ tipo: 'reacao', para: donoId, de: usuarioId, postId, comentarioId, emoji });
+      const aviso = this.atividade.avisar({ tipo: 'reacao', para: donoId, de: usuarioId, postId, comentarioId, emoji });
       return { ok: true, aviso };
     });
   }
 
   /** Os mais antigos primeiro, as respostas na mesma lista. */
   comentarios(postId: number, usuarioId: string): Comentario[] | null {
-    if (!this.postVisto(postId, usuarioId)) return null;
+    if (!this.publicacoes.postVisto(postId, usuarioId)) return null;
     const linhas = this.db
       .prepare<LinhaDeComentario>(
-        `${EM_NOME_DE} ${COMENTARIOS} WHERE c.post_id = ? AND c.usuario_id NOT IN longe
+        `${EM_NOME_DE} ${COMENTARIOS} WHERE c.post_id = ? AND ${QUE_SE_LEEM}
          ORDER BY c.id LIMIT ${LIMITES.comentariosPorPost}`,
       )
       .all(usuarioId, postId);
-    const vistos = new Set(linhas.map((linha) => linha.comentario_id));
-    // Uma resposta não aparece sem o comentário que abriu a conversa.
-    return this.comoComentarios(
-      usuarioId,
-      linhas.filter(({ pai_id: pai }) => pai === null || vistos.has(pai)),
-    );
+    return this.comoComentarios(usuarioId, linhas);
   }
 
   private comoComentarios(usuarioId: string, linhas: readonly LinhaDeComentario[]): Comentario[] {
-    const reacoes = this.reacoesDe(
+    const reacoes = reacoesDe(
+      this.db,
       'comentario',
       linhas.map((linha) => linha.comentario_id),
     );
-    const moderador = this.ehModerador(usuarioId);
+    const moderador = this.comunidade.ehModerador(usuarioId);
     return linhas.map((linha) => ({
       id: linha.comentario_id,
       texto: linha.texto,
@@ -161,13 +169,22 @@ export class ComunidadeComConversa extends ComunidadeComMural {
       .get(id);
   }
 
+  private comentarioVisto(id: number, usuarioId: string): ComentarioGuardado | undefined {
+    return this.db
+      .prepare<ComentarioGuardado>(
+        `${EM_NOME_DE} SELECT c.id, c.post_id, c.usuario_id, c.pai_id FROM post_comentarios c
+         WHERE c.id = ? AND ${QUE_SE_LEEM}`,
+      )
+      .get(usuarioId, id);
+  }
+
   comentar(postId: number, usuarioId: string, texto: unknown, { respostaA }: { respostaA?: number } = {}): Comentado {
-    if (this.banimento(usuarioId)) return suspensa();
-    const donoId = this.postVisto(postId, usuarioId)?.donoId;
+    if (this.comunidade.banimento(usuarioId)) return suspensa();
+    const donoId = this.publicacoes.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const limpo = limpar(texto, LIMITES.comentario);
     if (!limpo) return falha('Escreva alguma coisa para comentar.');
-    const respondido = respostaA === undefined ? null : this.comentarioGuardado(respostaA);
+    const respondido = respostaA === undefined ? null : this.comentarioVisto(respostaA, usuarioId);
     if (respondido !== null && respondido?.post_id !== postId) return falha('Esse comentário não existe mais.');
     if (this.quantos('post_comentarios WHERE post_id = ?', postId) >= LIMITES.comentariosPorPost) {
       return falha('Essa publicação já tem comentários demais.');
@@ -180,12 +197,12 @@ export class ComunidadeComConversa extends ComunidadeComMural {
         .run(postId, usuarioId, limpo, this.now(), respondido ? (respondido.pai_id ?? respondido.id) : null);
       const novo = { de: usuarioId, postId, comentarioId: Number(lastInsertRowid) };
       const respondida = respondido?.usuario_id;
-      const daResposta = respondida ? this.avisar({ ...novo, tipo: 'resposta', para: respondida }) : null;
+      const daResposta = respondida ? this.atividade.avisar({ ...novo, tipo: 'resposta', para: respondida }) : null;
       // Quem publicou e foi respondido recebe um aviso só.
       if (respondida === donoId) return { ...novo, aviso: daResposta, resposta: null };
       return {
         ...novo,
-        aviso: this.avisar({ ...novo, tipo: 'comentario', para: donoId }),
+        aviso: this.atividade.avisar({ ...novo, tipo: 'comentario', para: donoId }),
         resposta: respondida && daResposta ? { usuarioId: respondida, aviso: daResposta } : null,
       };
     });
@@ -194,7 +211,7 @@ export class ComunidadeComConversa extends ComunidadeComMural {
       this.db.prepare<LinhaDeComentario>(`${COMENTARIOS} WHERE c.id = ?`).all(comentarioId),
     );
     if (!comentario) throw new Error('o comentário sumiu no meio da operação');
-    return { ok: true, comentario, post: this.postCerto(postId, usuarioId), donoId, aviso, resposta };
+    return { ok: true, comentario, post: this.publicacoes.postCerto(postId, usuarioId), donoId, aviso, resposta };
   }
 
   /** As respostas vão junto. Nenhuma publicação na resposta quando quem apagou já não a vê. */
@@ -203,9 +220,10 @@ export class ComunidadeComConversa extends ComunidadeComMural {
     if (!comentario) return semComentario();
     const { post_id: postId } = comentario;
     const pode =
-      [comentario.usuario_id, this.linhaDoPost(postId)?.usuario_id].includes(usuarioId) || this.ehModerador(usuarioId);
+      [comentario.usuario_id, linhaDoPost(this.db, postId)?.usuario_id].includes(usuarioId) ||
+      this.comunidade.ehModerador(usuarioId);
     if (!pode) return falha('Você não pode apagar esse comentário.');
     this.db.prepare('DELETE FROM post_comentarios WHERE id = ?').run(comentarioId);
-    return { ok: true, post: this.post(postId, usuarioId) };
+    return { ok: true, post: this.publicacoes.post(postId, usuarioId) };
   }
 }

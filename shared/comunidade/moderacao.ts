@@ -1,3 +1,4 @@
+import type { Contas } from '../contas/index.ts';
 import { marcas, transacao } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type {
@@ -12,8 +13,9 @@ import type { ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';
-import { autorDe, LIMITES, semPublicacao } from './base.ts';
-import { ComunidadeComConversa } from './conversa.ts';
+import { autorDe, type ComunidadeBase, LIMITES, semPublicacao } from './base.ts';
+import { linhaDoPost, tirarPost } from './guardado.ts';
+import { Parte } from './parte.ts';
 
 const TRECHO = 300;
 
@@ -54,7 +56,14 @@ type LinhaDenunciada = LinhaPublica & {
 };
 
 /** Denunciar, a fila de quem modera, e as suspensões. */
-export class ComunidadeComModeracao extends ComunidadeComConversa {
+export class Moderacao extends Parte {
+  private readonly sessoes: Contas['sessoes'];
+
+  constructor(comunidade: ComunidadeBase, sessoes: Contas['sessoes']) {
+    super(comunidade);
+    this.sessoes = sessoes;
+  }
+
   /** Quem denuncia deixa de ver a publicação na hora, e para sempre; uma segunda denúncia dela não conta. */
   denunciar(
     postId: number,
@@ -63,7 +72,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
   ): Resultado<{ ocultada: boolean }> {
     const certo = MOTIVOS.find(({ id }) => id === motivo);
     if (!certo) return falha('Escolha o motivo da denúncia.');
-    const post = this.linhaDoPost(postId);
+    const post = linhaDoPost(this.db, postId);
     if (!post || post.pendente === 1) return semPublicacao();
     if (post.usuario_id === usuarioId) return falha('Essa publicação é sua — você pode apagá-la.');
     return transacao(this.db, () => {
@@ -98,7 +107,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
 
   /** As graves primeiro, depois as mais denunciadas, depois as que esperam há mais tempo. */
   filaDeModeracao(usuarioId: string): ItemDaModeracao[] | null {
-    if (!this.ehModerador(usuarioId)) return null;
+    if (!this.comunidade.ehModerador(usuarioId)) return null;
     const denuncias = this.db
       .prepare<LinhaDeDenuncia>(
         `SELECT d.post_id, d.motivo, d.detalhe, d.criado_em, u.usuario || '#' || ifnull(u.codigo, '') AS por
@@ -139,7 +148,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
   }
 
   fotoParaModerar(postId: number): string | null {
-    return this.linhaDoPost(postId)?.imagem ?? null;
+    return linhaDoPost(this.db, postId)?.imagem ?? null;
   }
 
   /** Responde as fotos que saem, para quem cuida dos arquivos, e até onde foi a suspensão. */
@@ -149,14 +158,14 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
     acao: unknown,
     motivo?: unknown,
   ): Resultado<{ imagens: string[]; autorId: string; banimento: Banimento | null }> {
-    if (!this.ehModerador(usuarioId)) return semPublicacao();
+    if (!this.comunidade.ehModerador(usuarioId)) return semPublicacao();
     const decisao = ACOES.find((uma) => uma === acao);
     if (!decisao) return falha('Ação inválida.');
-    const post = this.linhaDoPost(postId);
+    const post = linhaDoPost(this.db, postId);
     if (!post) return semPublicacao();
     const { usuario_id: autorId } = post;
     const banimento = BANIMENTOS[decisao] ?? null;
-    if (banimento && this.ehModerador(autorId)) return falha('Não dá para suspender a conta de moderação.');
+    if (banimento && this.comunidade.ehModerador(autorId)) return falha('Não dá para suspender a conta de moderação.');
     try {
       const imagens = transacao(this.db, () => {
         // Antes de apagar: sem a publicação, as denúncias já não sabem qual era.
@@ -166,7 +175,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
           )
           .run(this.now(), decisao, postId);
         if (banimento) this.banir(autorId, banimento, motivo);
-        if (decisao !== 'manter') return this.tirarPost(post);
+        if (decisao !== 'manter') return tirarPost(this.db, post);
         this.db.prepare('UPDATE posts SET oculto = 0 WHERE id = ?').run(postId);
         return [];
       });
@@ -180,11 +189,11 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
     this.db
       .prepare('UPDATE usuarios SET banido = ?, banido_em = ?, banido_motivo = ? WHERE id = ?')
       .run(banimento, this.now(), limpar(motivo, LIMITES.motivoBanimento) || null, usuarioId);
-    if (banimento === 'conta') this.contas.encerrarTodasAsSessoes(usuarioId);
+    if (banimento === 'conta') this.sessoes.encerrarTodasAsSessoes(usuarioId);
   }
 
   banidos(usuarioId: string): PessoaBanida[] | null {
-    if (!this.ehModerador(usuarioId)) return null;
+    if (!this.comunidade.ehModerador(usuarioId)) return null;
     return this.db
       .prepare<PessoaBanida>(
         `SELECT id, usuario, codigo, cor, avatar, banido, banido_em, banido_motivo FROM usuarios
@@ -194,7 +203,7 @@ export class ComunidadeComModeracao extends ComunidadeComConversa {
   }
 
   desbanir(alvoId: string, usuarioId: string): Resultado {
-    const { changes } = this.ehModerador(usuarioId)
+    const { changes } = this.comunidade.ehModerador(usuarioId)
       ? this.db
           .prepare(
             `UPDATE usuarios SET banido = NULL, banido_em = NULL, banido_motivo = NULL

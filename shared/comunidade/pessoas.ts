@@ -3,14 +3,14 @@ import type { AutorDaComunidade } from '../protocolo/comunidade.ts';
 import type { ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { autorDe } from './base.ts';
-import { ComunidadeComVitrine } from './vitrine.ts';
+import { Parte } from './parte.ts';
 
 const EXPORTADAS_POR_VEZ = 200;
 
 const data = (ms: number): string => new Date(ms).toISOString();
 
 /** Quem cada pessoa preferiu não ver, e o que ela leva embora daqui. */
-export class ComunidadeComPessoas extends ComunidadeComVitrine {
+export class Pessoas extends Parte {
   /** Esconde tudo o que o autor publica, e não é um bloqueio: ele não fica sabendo, e no resto nada muda. */
   naoMeInteressa(usuarioId: string, autorId: string, sim = true): Resultado {
     const existe = autorId !== usuarioId && this.quantos('usuarios WHERE id = ?', autorId) > 0;

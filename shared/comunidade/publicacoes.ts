@@ -1,14 +1,14 @@
 import { marcas } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
-import type { GrupoDeReacao, ZeroOuUm } from '../protocolo/registros.ts';
+import type { ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { PaginaDoAutor } from '../protocolo/rotas.ts';
-import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';
-import { ComunidadeComAvisos } from './avisos.ts';
-import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
+import { autorDe, EM_NOME_DE, LIMITES, QUE_SE_LEEM, semPublicacao, suspensa } from './base.ts';
+import { linhaDoPost, reacoesDe, tirarPost } from './guardado.ts';
+import { Parte } from './parte.ts';
 
 const DIA_MS = 24 * 3_600_000;
 const TRECHO = 200;
@@ -31,7 +31,7 @@ const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
-    (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
+    (SELECT count(*) FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
   WHERE ${QUE_SE_VEEM}`;
@@ -45,17 +45,17 @@ const FOTOS = {
 type FotoDoPost = keyof typeof FOTOS;
 
 /** As publicações: como cada pessoa as vê, publicar, as fotos e apagar. */
-export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
+export class Publicacoes extends Parte {
   /** Consultas para a lista toda, nunca uma por publicação. */
-  protected publicacoes(usuarioId: string, condicao: string, ...valores: (string | number)[]): Publicacao[] {
+  private listar(usuarioId: string, condicao: string, ...valores: (string | number)[]): Publicacao[] {
     const linhas = this.db.prepare<LinhaDePublicacao>(`${PUBLICACOES} AND ${condicao}`).all(usuarioId, ...valores);
     const ids = linhas.map((linha) => linha.post_id);
-    const reacoes = this.reacoesDe('post', ids);
+    const reacoes = reacoesDe(this.db, 'post', ids);
     const previas = this.previas(
       usuarioId,
       linhas.flatMap((linha) => (linha.comentarios > 0 ? [linha.post_id] : [])),
     );
-    const moderador = this.ehModerador(usuarioId);
+    const moderador = this.comunidade.ehModerador(usuarioId);
     return linhas.map((linha) => {
       const meu = linha.id === usuarioId;
       return {
@@ -77,19 +77,6 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     });
   }
 
-  protected reacoesDe(item: 'post' | 'comentario', ids: readonly number[]): Map<number, GrupoDeReacao[]> {
-    if (ids.length === 0) return new Map();
-    return agruparReacoes(
-      this.db
-        .prepare<LinhaDeReacao>(
-          `SELECT r.${item}_id AS item, r.emoji, u.id, u.usuario
-           FROM ${item}_reacoes r JOIN usuarios u ON u.id = r.usuario_id
-           WHERE r.${item}_id IN (${marcas(ids)}) ORDER BY r.criado_em, r.rowid`,
-        )
-        .all(...ids),
-    );
-  }
-
   /** Os comentários mais novos de cada publicação, do mais antigo ao mais novo. */
   private previas(usuarioId: string, ids: readonly number[]): Map<number, Publicacao['previa']> {
     if (ids.length === 0) return new Map();
@@ -98,8 +85,8 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
         `${EM_NOME_DE}
          SELECT c.id, c.post_id, u.usuario, c.texto FROM posts p
          JOIN post_comentarios c ON c.id IN (
-           SELECT id FROM post_comentarios WHERE post_id = p.id AND usuario_id NOT IN longe
-           ORDER BY id DESC LIMIT ${LIMITES.previaDeComentarios}
+           SELECT c.id FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}
+           ORDER BY c.id DESC LIMIT ${LIMITES.previaDeComentarios}
          )
          JOIN usuarios u ON u.id = c.usuario_id
          WHERE p.id IN (${marcas(ids)}) ORDER BY c.id`,
@@ -113,7 +100,12 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
   }
 
   post(postId: number, usuarioId: string): Publicacao | null {
-    return this.publicacoes(usuarioId, 'p.id = ?', postId)[0] ?? null;
+    return this.listar(usuarioId, 'p.id = ?', postId)[0] ?? null;
+  }
+
+  /** Destas, as que a pessoa vê. */
+  posts(ids: readonly number[], usuarioId: string): Publicacao[] {
+    return this.listar(usuarioId, `p.id IN (${marcas(ids)})`, ...ids);
   }
 
   /** De quem é a publicação e as fotos dela, se a pessoa a vê. Inteira, ela traria os nomes de todos os que reagiram. */
@@ -130,7 +122,8 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     return this.quantos('post_reacoes WHERE post_id = ?', postId);
   }
 
-  protected postCerto(postId: number, usuarioId: string): Publicacao {
+  /** A publicação que se sabe que a pessoa vê. */
+  postCerto(postId: number, usuarioId: string): Publicacao {
     const post = this.post(postId, usuarioId);
     if (!post) throw new Error('a publicação sumiu no meio da operação');
     return post;
@@ -141,7 +134,7 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
     texto: unknown,
     { comFoto = false }: { comFoto?: boolean } = {},
   ): Resultado<{ post: Publicacao }> {
-    if (this.banimento(usuarioId)) return suspensa();
+    if (this.comunidade.banimento(usuarioId)) return suspensa();
     const limpo = limpar(texto, LIMITES.post);
     if (!limpo && !comFoto) return falha('Escreva alguma coisa ou escolha uma foto para publicar.');
     const agora = this.now();
@@ -195,7 +188,7 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
 
   /** As mais novas primeiro. Quem publicou vê aqui também o que denúncias tiraram do ar. */
   doAutor(autorId: string, usuarioId: string, { antesDe }: { antesDe?: number } = {}): PaginaDoAutor {
-    const posts = this.publicacoes(
+    const posts = this.listar(
       usuarioId,
       `p.usuario_id = ? AND p.pendente = 0 AND p.id < ? ORDER BY p.id DESC LIMIT ${LIMITES.pagina + 1}`,
       autorId,
@@ -214,28 +207,10 @@ export class ComunidadeComPublicacoes extends ComunidadeComAvisos {
 
   /** Responde as fotos, para quem cuida dos arquivos. */
   apagarPost(postId: number, usuarioId: string): Resultado<{ imagens: string[] }> {
-    const post = this.linhaDoPost(postId);
+    const post = linhaDoPost(this.db, postId);
     if (!post) return semPublicacao();
-    if (post.usuario_id !== usuarioId && !this.ehModerador(usuarioId)) return falha('Só quem publicou pode apagar.');
-    return { ok: true, imagens: this.tirarPost(post) };
-  }
-
-  /** A publicação como ela está guardada, sem perguntar quem a vê. */
-  protected linhaDoPost(postId: number) {
-    return this.db
-      .prepare<{
-        id: number;
-        usuario_id: string;
-        texto: string;
-        imagem: string | null;
-        original: string | null;
-        pendente: ZeroOuUm;
-      }>('SELECT id, usuario_id, texto, imagem, original, pendente FROM posts WHERE id = ?')
-      .get(postId);
-  }
-
-  protected tirarPost({ id, imagem, original }: { id: number; imagem: string | null; original: string | null }) {
-    this.db.prepare('DELETE FROM posts WHERE id = ?').run(id);
-    return [imagem, original].filter((caminho) => caminho !== null);
+    if (post.usuario_id !== usuarioId && !this.comunidade.ehModerador(usuarioId))
+      return falha('Só quem publicou pode apagar.');
+    return { ok: true, imagens: tirarPost(this.db, post) };
   }
 }

@@ -2,14 +2,22 @@ import type { SalaAberta } from '../protocolo/comunidade.ts';
 import type { LinhaDaSala, ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES as LIMITES_DAS_SALAS } from '../salas/base.ts';
+import type { Salas } from '../salas/index.ts';
 import { limpar } from '../salas/texto.ts';
-import { EM_NOME_DE, LIMITES, suspensa } from './base.ts';
-import { ComunidadeComModeracao } from './moderacao.ts';
+import { type ComunidadeBase, EM_NOME_DE, LIMITES, suspensa } from './base.ts';
+import { Parte } from './parte.ts';
 
 const BUSCA_MAX = 60;
 
 /** As salas abertas: as que aceitam quem quiser entrar, sem convite. */
-export class ComunidadeComVitrine extends ComunidadeComModeracao {
+export class Vitrine extends Parte {
+  private readonly salas: Salas;
+
+  constructor(comunidade: ComunidadeBase, salas: Salas) {
+    super(comunidade);
+    this.salas = salas;
+  }
+
   /** Tirar uma sala da vitrine não tira ninguém dela: só fecha a porta de novo. */
   definirVitrine(
     salaId: string,
@@ -19,7 +27,7 @@ export class ComunidadeComVitrine extends ComunidadeComModeracao {
     const sala = this.salas.buscar(salaId);
     if (!sala || sala.tipo === 'dm') return falha('Sala não encontrada.');
     if (sala.dono_id !== usuarioId) return falha('Só o dono decide se a sala aparece nas Salas abertas.');
-    if (publica && this.banimento(usuarioId)) return suspensa();
+    if (publica && this.comunidade.banimento(usuarioId)) return suspensa();
     const nova = {
       ...sala,
       publica: publica === undefined ? sala.publica : ((publica ? 1 : 0) as ZeroOuUm),

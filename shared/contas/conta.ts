@@ -1,4 +1,5 @@
 import type { Banco } from '../db/banco.ts';
+import type { Banimento } from '../protocolo/comunidade.ts';
 import type { StatusEscolhido } from '../protocolo/registros.ts';
 
 /** Uma conta como os serviços a conhecem. Nunca sai inteira para um cliente: tem e-mail e dados cadastrais. */
@@ -41,29 +42,29 @@ const SELECIONAR = `
     parceiro_em AS parceiroEm, pontos, bio, atividade_visivel AS atividadeVisivel
   FROM usuarios`;
 
-/** O que todas as partes do serviço de contas usam. */
+/** Quem é a pessoa: o que o servidor inteiro pergunta às contas. */
 export class ContasBase {
-  protected readonly db: Banco;
-  protected readonly now: () => number;
+  readonly db: Banco;
+  readonly now: () => number;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  readonly prazosValem: () => boolean;
 
-  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+  constructor(
+    db: Banco,
+    { now = Date.now, prazosValem = () => true }: { now?: () => number; prazosValem?: () => boolean } = {},
+  ) {
     this.db = db;
     this.now = now;
+    this.prazosValem = prazosValem;
   }
 
   buscarUsuario(id: string): Conta | undefined {
     return this.db.prepare<Conta>(`${SELECIONAR} WHERE id = ?`).get(id);
   }
 
-  protected idPorEmail(email: string): string | undefined {
-    return this.db.prepare<{ id: string }>('SELECT id FROM usuarios WHERE email = ?').get(email)?.id;
-  }
-
-  /** A conta de um id que se sabe existir. */
-  protected contaCerta(id: string): Conta {
-    const conta = this.buscarUsuario(id);
-    if (!conta) throw new Error('a conta sumiu no meio da operação');
-    return conta;
+  /** De onde a conta foi banida: do serviço inteiro ('conta') ou só da comunidade ('comunidade'). */
+  banimento(id: string): Banimento | null | undefined {
+    return this.db.prepare<{ banido: Banimento | null }>('SELECT banido FROM usuarios WHERE id = ?').get(id)?.banido;
   }
 
   marcarVisto(id: string): void {

@@ -1,6 +1,7 @@
 import { scryptSync } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
+import { consultasDe } from '../../testes/cenario.ts';
 import type { Banco } from '../db/banco.ts';
 import { abrir } from '../db/index.ts';
 import { Contas, conferirSenha, emailValido, hashSenha, REDEFINICAO_MS, SESSAO_MS } from './index.ts';
@@ -15,7 +16,7 @@ beforeEach(() => {
 });
 
 async function criar(usuario: string, email = `${usuario.length}${Math.random()}@x.test`) {
-  const resultado = await contas.criarUsuario({ email, usuario, senha: 'segredo bom' });
+  const resultado = await contas.registro.criarUsuario({ email, usuario, senha: 'segredo bom' });
   if (!resultado.ok) throw new Error(resultado.erro);
   return resultado.usuario;
 }
@@ -35,12 +36,12 @@ test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ning
   const { id } = await criar('Ana');
   const inicio = performance.now();
   expect(emailValido(`a@${'.a'.repeat(50_000)}`)).toBe(false);
-  contas.definirBio(id, `${' '.repeat(50_000)}x\n`.repeat(10));
+  contas.perfil.definirBio(id, `${' '.repeat(50_000)}x\n`.repeat(10));
   expect(performance.now() - inicio).toBeLessThan(500);
 });
 
 test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', async () => {
-  expect(await contas.criarUsuario({ email: 'x', usuario: 'ab', senha: '1234567' })).toEqual({
+  expect(await contas.registro.criarUsuario({ email: 'x', usuario: 'ab', senha: '1234567' })).toEqual({
     ok: false,
     erro: 'E-mail inválido.',
     erros: [
@@ -52,7 +53,7 @@ test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', asyn
   const ana = await criar('Ana  Lima', 'ana@x.test');
   expect(ana).toMatchObject({ usuario: 'Ana  Lima', status: 'online', xp: 0 });
   expect(ana.codigo).toMatch(/^[1-9]\d{4}$/);
-  const repetida = await contas.criarUsuario({ email: ' ANA@x.test', usuario: 'Bia', senha: '12345678' });
+  const repetida = await contas.registro.criarUsuario({ email: ' ANA@x.test', usuario: 'Bia', senha: '12345678' });
   expect(repetida).toEqual({ ok: false, erro: 'Já existe uma conta com esse e-mail.' });
   expect((await criar('Ana  Lima')).codigo).not.toBe(ana.codigo);
 });
@@ -62,7 +63,7 @@ test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', async (
   const jose = await criar('José');
   const gemeo = await criar('José');
   const trocar = (id: string, nome: string) => {
-    const resultado = contas.trocarNome(id, nome);
+    const resultado = contas.registro.trocarNome(id, nome);
     return resultado.ok ? resultado.usuario.usuario : resultado.erro;
   };
   expect(trocar(ana.id, ' Ana   Lima ')).toBe('Ana Lima');
@@ -72,6 +73,14 @@ test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', async (
   expect(trocar(ana.id, 'Jose\u0301')).toBe('O nome de usuário só aceita letras, números, espaço, ponto, hífen e _.');
   expect([trocar(jose.id, 'José'), trocar(gemeo.id, 'José')]).toEqual(Array(2).fill('Esse já é o seu nome.'));
   expect(trocar('ninguém', 'Bia')).toBe('Conta não encontrada.');
+
+  // Cada pausa de quem escreve um nome pergunta por ele: nenhuma pode ler as contas todas.
+  for (const consulta of consultasDe(db, () => contas.registro.nomeDisponivel('Não há'))) {
+    const passos = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${consulta}`).all();
+    expect(passos.map(({ detail }) => detail).join()).toMatch(
+      /^SEARCH usuarios USING (COVERING )?INDEX idx_usuarios_nome/,
+    );
+  }
 });
 
 test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunca confere', async () => {
@@ -91,61 +100,70 @@ test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunc
 
 test('uma sessão vale até o prazo, e cada aparelho tem a sua', async () => {
   const ana = await criar('Ana', 'ana@x.test');
-  expect(await contas.autenticar(' ANA@X.test ', 'segredo bom')).toMatchObject({ ok: true, usuario: { id: ana.id } });
+  expect(await contas.sessoes.autenticar(' ANA@X.test ', 'segredo bom')).toMatchObject({
+    ok: true,
+    usuario: { id: ana.id },
+  });
   const recusa = { ok: false, erro: 'E-mail ou senha incorretos.' };
-  for (const senha of ['outra', undefined, {}]) expect(await contas.autenticar('ana@x.test', senha)).toEqual(recusa);
-  expect(await contas.autenticar('ninguem@x.test', 'segredo bom')).toEqual(recusa);
+  for (const senha of ['outra', undefined, {}])
+    expect(await contas.sessoes.autenticar('ana@x.test', senha)).toEqual(recusa);
+  expect(await contas.sessoes.autenticar('ninguem@x.test', 'segredo bom')).toEqual(recusa);
 
-  const celular = contas.criarSessao(ana.id, 'x'.repeat(500));
-  const mesa = contas.criarSessao(ana.id);
-  contas.encerrarSessao(celular.token);
-  expect([contas.usuarioPorToken(celular.token), contas.usuarioPorToken(mesa.token)?.id]).toEqual([undefined, ana.id]);
+  const celular = contas.sessoes.criarSessao(ana.id, 'x'.repeat(500));
+  const mesa = contas.sessoes.criarSessao(ana.id);
+  contas.sessoes.encerrarSessao(celular.token);
+  expect([contas.sessoes.usuarioPorToken(celular.token), contas.sessoes.usuarioPorToken(mesa.token)?.id]).toEqual([
+    undefined,
+    ana.id,
+  ]);
   expect(db.prepare('SELECT count(*) AS n FROM sessoes WHERE token_hash = ?').get(mesa.token)).toEqual({ n: 0 });
   agora += SESSAO_MS;
-  expect(contas.usuarioPorToken(mesa.token)).toBeUndefined();
+  expect(contas.sessoes.usuarioPorToken(mesa.token)).toBeUndefined();
   expect(db.prepare('SELECT * FROM sessoes').all()).toEqual([]);
 });
 
 test('o link de senha vale uma vez, por uma hora, e derruba as sessões e as notificações delas', async () => {
   const ana = await criar('Ana', 'ana@x.test');
-  const { token: sessao } = contas.criarSessao(ana.id);
+  const { token: sessao } = contas.sessoes.criarSessao(ana.id);
   db.prepare(
     "INSERT INTO push_inscricoes (endpoint, usuario_id, p256dh, auth, criado_em) VALUES ('x', ?, '', '', 0)",
   ).run(ana.id);
-  const pedir = () => contas.pedirRedefinicao('ANA@x.test')?.token;
+  const pedir = () => contas.redefinicao.pedirRedefinicao('ANA@x.test')?.token;
   const primeiro = pedir();
-  expect([pedir(), contas.pedirRedefinicao('x'), contas.pedirRedefinicao('bia@x.test')]).toEqual(
-    Array(3).fill(undefined),
-  );
+  expect([
+    pedir(),
+    contas.redefinicao.pedirRedefinicao('x'),
+    contas.redefinicao.pedirRedefinicao('bia@x.test'),
+  ]).toEqual(Array(3).fill(undefined));
   agora += 60_000;
   const segundo = pedir();
-  expect([primeiro, segundo].map((token) => contas.tokenRedefinicaoValido(token))).toEqual([false, true]);
-  expect(await contas.redefinirSenha(segundo, 'curta')).toEqual({
+  expect([primeiro, segundo].map((token) => contas.redefinicao.tokenRedefinicaoValido(token))).toEqual([false, true]);
+  expect(await contas.redefinicao.redefinirSenha(segundo, 'curta')).toEqual({
     ok: false,
     erro: 'A senha precisa ter pelo menos 8 caracteres.',
   });
-  expect(await contas.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
+  expect(await contas.redefinicao.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
   const morto = { ok: false, erro: 'Esse link expirou ou já foi usado. Peça um novo.' };
-  expect(await contas.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
-  expect(contas.usuarioPorToken(sessao)).toBeUndefined();
+  expect(await contas.redefinicao.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
+  expect(contas.sessoes.usuarioPorToken(sessao)).toBeUndefined();
   expect(db.prepare('SELECT * FROM push_inscricoes').all()).toEqual([]);
-  expect([await contas.senhaConfere(ana.id, 'segredo bom'), await contas.senhaConfere(ana.id, 'senha nova')]).toEqual([
-    false,
-    true,
-  ]);
+  expect([
+    await contas.sessoes.senhaConfere(ana.id, 'segredo bom'),
+    await contas.sessoes.senhaConfere(ana.id, 'senha nova'),
+  ]).toEqual([false, true]);
 
   // Um link usado não segura o próximo pedido.
   const terceiro = pedir();
   agora += REDEFINICAO_MS;
-  expect(await contas.redefinirSenha(terceiro, 'senha nova')).toEqual(morto);
-  contas.limparSessoesExpiradas();
+  expect(await contas.redefinicao.redefinirSenha(terceiro, 'senha nova')).toEqual(morto);
+  contas.sessoes.limparSessoesExpiradas();
   expect(db.prepare('SELECT * FROM tokens_email').all()).toEqual([]);
 });
 
 test('muitas senhas de uma vez não seguram nem as respostas nem os arquivos dos outros', async () => {
   const ordem: string[] = [];
   const tentar = async () => {
-    await contas.autenticar('ana@x.test', 'errada');
+    await contas.sessoes.autenticar('ana@x.test', 'errada');
     ordem.push('senha');
   };
   await Promise.all([...Array.from({ length: 8 }, tentar), stat('.').then(() => ordem.push('arquivo'))]);
@@ -154,26 +172,26 @@ test('muitas senhas de uma vez não seguram nem as respostas nem os arquivos dos
 
 test('o que muda enquanto uma senha se calcula vale mais que ela', async () => {
   const recusa = { ok: false, erro: 'E-mail ou senha incorretos.' };
-  const cadastrar = () => contas.criarUsuario({ email: 'ana@x.test', usuario: 'Ana', senha: 'segredo bom' });
+  const cadastrar = () => contas.registro.criarUsuario({ email: 'ana@x.test', usuario: 'Ana', senha: 'segredo bom' });
   const cadastros = await Promise.all([cadastrar(), cadastrar()]);
   const recusados = cadastros.flatMap((feito) => (feito.ok ? [] : [feito.erro]));
   expect(recusados).toEqual(['Já existe uma conta com esse e-mail.']);
 
-  const token = contas.pedirRedefinicao('ana@x.test')?.token;
+  const token = contas.redefinicao.pedirRedefinicao('ana@x.test')?.token;
   const senhas = ['senha do primeiro', 'senha do segundo'];
-  const trocas = await Promise.all(senhas.map((senha) => contas.redefinirSenha(token, senha)));
-  const entradas = await Promise.all(senhas.map((senha) => contas.autenticar('ana@x.test', senha)));
+  const trocas = await Promise.all(senhas.map((senha) => contas.redefinicao.redefinirSenha(token, senha)));
+  const entradas = await Promise.all(senhas.map((senha) => contas.sessoes.autenticar('ana@x.test', senha)));
   expect(trocas.filter(({ ok }) => ok)).toHaveLength(1);
   expect(entradas.map(({ ok }) => ok)).toEqual(trocas.map(({ ok }) => ok));
 
   const senha = senhas[trocas.findIndex(({ ok }) => ok)];
-  const trocadaNoMeio = contas.autenticar('ana@x.test', senha);
+  const trocadaNoMeio = contas.sessoes.autenticar('ana@x.test', senha);
   const { hash = '' } = db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios').get() ?? {};
   const trocar = db.prepare('UPDATE usuarios SET senha_hash = ?');
   trocar.run('!');
   expect(await trocadaNoMeio).toEqual(recusa);
   trocar.run(hash);
-  const excluidaNoMeio = contas.autenticar('ana@x.test', senha);
+  const excluidaNoMeio = contas.sessoes.autenticar('ana@x.test', senha);
   db.prepare('DELETE FROM usuarios').run();
   expect(await excluidaNoMeio).toEqual(recusa);
 });
@@ -181,7 +199,7 @@ test('o que muda enquanto uma senha se calcula vale mais que ela', async () => {
 test('a biografia se arruma antes de ser medida', async () => {
   const { id } = await criar('Ana');
   const dizer = (texto: unknown) => {
-    const resultado = contas.definirBio(id, texto);
+    const resultado = contas.perfil.definirBio(id, texto);
     return resultado.ok ? resultado.usuario.bio : resultado.erro;
   };
   expect(dizer(' oi \t\r\n\r\n\r\n\r\rtchau\u0007 ')).toBe('oi\n\ntchau');
@@ -195,7 +213,7 @@ test('fundos, presentes e experiência seguem o que a conta conquistou', async (
   const ana = await criar('Ana');
   const bia = await criar('Bia');
   const vestir = (fundo: string | null) => {
-    const resultado = contas.definirFundo(ana.id, fundo);
+    const resultado = contas.perfil.definirFundo(ana.id, fundo);
     return resultado.ok ? resultado.usuario.fundo : resultado.erro;
   };
   expect(['x', 'dragao', 'doador', 'ferro'].map(vestir)).toEqual([
@@ -204,26 +222,33 @@ test('fundos, presentes e experiência seguem o que a conta conquistou', async (
     'Esse fundo é dos doadores oficiais do Quorbel.',
     'Esse fundo libera no nível 2.',
   ]);
-  expect(contas.ganharXp(ana.id, 300.9, -5)).toEqual({ xpAntes: 0, xp: 300, vozSegundos: 0 });
-  expect(contas.ganharXp(ana.id, Number.POSITIVE_INFINITY, 'x')).toEqual({ xpAntes: 300, xp: 300, vozSegundos: 0 });
-  expect(contas.ganharXp('ninguém', 1, 1)).toBeUndefined();
-  expect(contas.darPresente(ana.id, 'dragao', bia.id)).toEqual({ ok: true });
-  expect(contas.darPresente(ana.id, 'dragao')).toEqual({ ok: false, erro: 'Essa pessoa já tem esse fundo.' });
-  expect(contas.darPresente(ana.id, 'ouro')).toEqual({ ok: false, erro: 'Esse presente não existe.' });
+  expect(contas.perfil.ganharXp(ana.id, 300.9, -5)).toEqual({ xpAntes: 0, xp: 300, vozSegundos: 0 });
+  expect(contas.perfil.ganharXp(ana.id, Number.POSITIVE_INFINITY, 'x')).toEqual({
+    xpAntes: 300,
+    xp: 300,
+    vozSegundos: 0,
+  });
+  expect(contas.perfil.ganharXp('ninguém', 1, 1)).toBeUndefined();
+  expect(contas.perfil.darPresente(ana.id, 'dragao', bia.id)).toEqual({ ok: true });
+  expect(contas.perfil.darPresente(ana.id, 'dragao')).toEqual({ ok: false, erro: 'Essa pessoa já tem esse fundo.' });
+  expect(contas.perfil.darPresente(ana.id, 'ouro')).toEqual({ ok: false, erro: 'Esse presente não existe.' });
   expect(['ferro', 'dragao', null].map(vestir)).toEqual(['ferro', 'dragao', null]);
   db.prepare('DELETE FROM usuarios WHERE id = ?').run(bia.id);
-  expect(contas.presentesNaoVistos(ana.id)).toEqual([{ fundo: 'dragao', de: 'O Quorbel' }]);
-  contas.marcarPresentesVistos(ana.id);
-  expect([contas.presentesNaoVistos(ana.id), contas.especiaisDe(ana.id)]).toEqual([[], ['dragao']]);
+  expect(contas.perfil.presentesNaoVistos(ana.id)).toEqual([{ fundo: 'dragao', de: 'O Quorbel' }]);
+  contas.perfil.marcarPresentesVistos(ana.id);
+  expect([contas.perfil.presentesNaoVistos(ana.id), contas.perfil.especiaisDe(ana.id)]).toEqual([[], ['dragao']]);
 });
 
 test('status e Steam só aceitam o que existe', async () => {
   const { id } = await criar('Ana');
-  expect(contas.definirStatus(id, 'Online')).toEqual({ ok: false, erro: 'Status inválido.' });
-  expect(contas.definirStatus('x', 'online')).toEqual({ ok: false, erro: 'Conta não encontrada.' });
-  expect([contas.definirStatus(id, 'invisivel').ok, contas.statusEscolhido(id)]).toEqual([true, 'invisivel']);
-  expect(contas.definirTagSteam(id, true)).toEqual({ ok: false, erro: 'Conecte a sua Steam primeiro.' });
-  contas.definirSteam(id, '765', 'n'.repeat(80));
-  expect(contas.steamIdsDe([id, ...Array.from({ length: 1200 }, String)])).toEqual(new Map([[id, '765']]));
-  expect(contas.definirSteam(id, null)).toMatchObject({ steamId: null, steamNome: null });
+  expect(contas.perfil.definirStatus(id, 'Online')).toEqual({ ok: false, erro: 'Status inválido.' });
+  expect(contas.perfil.definirStatus('x', 'online')).toEqual({ ok: false, erro: 'Conta não encontrada.' });
+  expect([contas.perfil.definirStatus(id, 'invisivel').ok, contas.perfil.statusEscolhido(id)]).toEqual([
+    true,
+    'invisivel',
+  ]);
+  expect(contas.perfil.definirTagSteam(id, true)).toEqual({ ok: false, erro: 'Conecte a sua Steam primeiro.' });
+  contas.perfil.definirSteam(id, '765', 'n'.repeat(80));
+  expect(contas.perfil.steamIdsDe([id, ...Array.from({ length: 1200 }, String)])).toEqual(new Map([[id, '765']]));
+  expect(contas.perfil.definirSteam(id, null)).toMatchObject({ steamId: null, steamNome: null });
 });

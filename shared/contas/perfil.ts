@@ -4,7 +4,7 @@ import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { FUNDOS, fundoLiberado, fundoPorId } from '../regras/fundos.ts';
 import { cortar } from '../regras/texto.ts';
 import type { Conta } from './conta.ts';
-import { ContasComRegistro } from './registro.ts';
+import { Parte } from './parte.ts';
 
 export const STATUS: readonly StatusEscolhido[] = ['online', 'ocupado', 'ausente', 'invisivel'];
 const BIO_MAX = 190;
@@ -36,10 +36,10 @@ const inteiroPositivo = (valor: unknown): number => {
 };
 
 /** O que cada pessoa muda em si mesma, e o que ganha. */
-export class ContasComPerfil extends ContasComRegistro {
+export class Perfil extends Parte {
   private gravar(id: string, coluna: string, valor: string | number | null): Conta | undefined {
     this.db.prepare(`UPDATE usuarios SET ${coluna} = ? WHERE id = ?`).run(valor, id);
-    return this.buscarUsuario(id);
+    return this.contas.buscarUsuario(id);
   }
 
   private gravarEResponder(id: string, coluna: string, valor: string | number | null): Resultado<{ usuario: Conta }> {
@@ -48,7 +48,7 @@ export class ContasComPerfil extends ContasComRegistro {
   }
 
   definirBio(id: string, texto: unknown): Resultado<{ usuario: Conta }> {
-    if (!this.buscarUsuario(id)) return naoEncontrada();
+    if (!this.contas.buscarUsuario(id)) return naoEncontrada();
     const bio = limparBio(texto);
     if ([...bio].length > BIO_MAX) return falha(`A biografia pode ter até ${BIO_MAX} caracteres.`);
     if (bio.split('\n').length > BIO_LINHAS) return falha(`No máximo ${BIO_LINHAS} linhas.`);
@@ -56,7 +56,7 @@ export class ContasComPerfil extends ContasComRegistro {
   }
 
   definirFundo(id: string, fundoId: string | null | undefined): Resultado<{ usuario: Conta }> {
-    const conta = this.buscarUsuario(id);
+    const conta = this.contas.buscarUsuario(id);
     if (!conta) return naoEncontrada();
     if (!fundoId) return this.gravarEResponder(id, 'fundo', null);
     const fundo = fundoPorId.get(fundoId);
@@ -93,7 +93,7 @@ export class ContasComPerfil extends ContasComRegistro {
 
   darPresente(id: string, fundoId: string, deId?: string | null): Resultado {
     if (!FUNDOS.some((fundo) => fundo.id === fundoId && fundo.especial)) return falha('Esse presente não existe.');
-    if (!this.buscarUsuario(id)) return naoEncontrada();
+    if (!this.contas.buscarUsuario(id)) return naoEncontrada();
     const { changes } = this.db
       .prepare('INSERT OR IGNORE INTO presentes (usuario_id, fundo, de_id, criado_em) VALUES (?, ?, ?, ?)')
       .run(id, fundoId, deId ?? null, this.now());
@@ -104,11 +104,11 @@ export class ContasComPerfil extends ContasComRegistro {
     this.db
       .prepare('UPDATE usuarios SET steam_id = ?, steam_nome = ? WHERE id = ?')
       .run(steamId || null, (steamId && nome && cortar(nome, STEAM_NOME_MAX)) || null, id);
-    return this.buscarUsuario(id);
+    return this.contas.buscarUsuario(id);
   }
 
   definirTagSteam(id: string, mostrar: boolean): Resultado<{ usuario: Conta }> {
-    const conta = this.buscarUsuario(id);
+    const conta = this.contas.buscarUsuario(id);
     if (!conta) return naoEncontrada();
     if (!conta.steamId) return falha('Conecte a sua Steam primeiro.');
     return this.gravarEResponder(id, 'steam_tag', mostrar ? 1 : 0);

@@ -1,9 +1,10 @@
 import { transacao } from '../db/banco.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import type { Conta } from './conta.ts';
+import type { Conta, ContasBase } from './conta.ts';
 import { emailValido, limparEmail } from './nomes.ts';
+import { Parte } from './parte.ts';
 import { hashSenha, hashToken, novoToken, validarSenha } from './senhas.ts';
-import { ContasComSessoes } from './sessoes.ts';
+import type { Sessoes } from './sessoes.ts';
 
 export const REDEFINICAO_MS = 60 * 60 * 1000;
 export const REDEFINICAO_INTERVALO_MS = 60 * 1000;
@@ -13,7 +14,14 @@ const TOKEN_MAX = 100;
 const linkMorto = () => falha('Esse link expirou ou já foi usado. Peça um novo.');
 
 /** Senha esquecida: um link por e-mail, que vale uma hora e uma vez. */
-export class ContasComRedefinicao extends ContasComSessoes {
+export class Redefinicao extends Parte {
+  private readonly sessoes: Sessoes;
+
+  constructor(contas: ContasBase, sessoes: Sessoes) {
+    super(contas);
+    this.sessoes = sessoes;
+  }
+
   /** Nada quando não há conta ou acabou de sair um link: quem pediu não pode saber a diferença. */
   pedirRedefinicao(email: unknown): { usuario: Conta; token: string; expiraEm: number } | undefined {
     if (!emailValido(email)) return undefined;
@@ -21,8 +29,10 @@ export class ContasComRedefinicao extends ContasComSessoes {
     if (!id) return undefined;
     const agora = this.now();
     const recente = this.db
-      .prepare('SELECT 1 FROM tokens_email WHERE usuario_id = ? AND tipo = ? AND usado_em IS NULL AND criado_em > ?')
-      .get(id, TOKEN_REDEFINIR, agora - REDEFINICAO_INTERVALO_MS);
+      .prepare(
+        'SELECT 1 FROM tokens_email WHERE usuario_id = ? AND tipo = ? AND usado_em IS NULL AND criado_em > ? AND criado_em <= ?',
+      )
+      .get(id, TOKEN_REDEFINIR, agora - REDEFINICAO_INTERVALO_MS, agora);
     if (recente) return undefined;
 
     const token = novoToken();
@@ -75,7 +85,7 @@ export class ContasComRedefinicao extends ContasComSessoes {
         this.db
           .prepare('DELETE FROM tokens_email WHERE usuario_id = ? AND tipo = ? AND token_hash != ?')
           .run(id, TOKEN_REDEFINIR, hashToken(String(token)));
-        this.encerrarTodasAsSessoes(id);
+        this.sessoes.encerrarTodasAsSessoes(id);
         return true;
       },
       { imediata: true },

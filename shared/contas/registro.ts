@@ -1,10 +1,13 @@
+import { transacao } from '../db/banco.ts';
+import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { codigoLivre } from './codigo.ts';
-import type { Conta } from './conta.ts';
+import type { Conta, ContasBase } from './conta.ts';
 import { type PedidoDeCadastro, validarCadastro, validarNome } from './nomes.ts';
-import { ContasComRedefinicao } from './redefinicao.ts';
+import { Parte } from './parte.ts';
 import { hashSenha } from './senhas.ts';
+import type { Sessoes } from './sessoes.ts';
 
 /** As cores com que contas e salas nascem. */
 export const CORES = ['#5865f2', '#3ba55c', '#faa61a', '#ed4245', '#eb459e', '#00a8fc', '#9b59b6', '#e67e22'] as const;
@@ -19,8 +22,15 @@ interface NovaConta extends PedidoDeCadastro {
 
 type NomeConsultado = { usuario: string; disponivel: boolean; ok: boolean; erro?: string };
 
-/** Criar uma conta e mudar o que a identifica. */
-export class ContasComRegistro extends ContasComRedefinicao {
+/** Criar uma conta, mudar o que a identifica, e acabar com ela. */
+export class Registro extends Parte {
+  private readonly sessoes: Sessoes;
+
+  constructor(contas: ContasBase, sessoes: Sessoes) {
+    super(contas);
+    this.sessoes = sessoes;
+  }
+
   /** Duas contas podem ter o mesmo nome: o código é que as distingue. */
   async criarUsuario(
     pedido: NovaConta,
@@ -59,15 +69,17 @@ export class ContasComRegistro extends ContasComRedefinicao {
   }
 
   private nomeDeOutro(nome: string, exceto: string): boolean {
+    const minusculo = nome.toLocaleLowerCase('pt-BR');
     const igual = this.db
       .prepare('SELECT 1 FROM usuarios WHERE usuario = ? COLLATE NOCASE AND id != ?')
-      .get(nome, exceto);
+      .get(minusculo, exceto);
     if (igual) return true;
-    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes do mesmo tamanho.
+    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes com acento e do mesmo tamanho.
     if (/^[ -~]*$/.test(nome)) return false;
-    const minusculo = nome.toLocaleLowerCase('pt-BR');
     return this.db
-      .prepare<{ usuario: string }>('SELECT usuario FROM usuarios WHERE length(usuario) = ? AND id != ?')
+      .prepare<{ usuario: string }>(
+        "SELECT usuario FROM usuarios WHERE length(usuario) = ? AND usuario GLOB '*[^ -~]*' AND id != ?",
+      )
       .all([...nome].length, exceto)
       .some(({ usuario }) => usuario.toLocaleLowerCase('pt-BR') === minusculo);
   }
@@ -82,7 +94,7 @@ export class ContasComRegistro extends ContasComRedefinicao {
   }
 
   trocarNome(id: string, nome: unknown): Resultado<{ usuario: Conta }> {
-    const conta = this.buscarUsuario(id);
+    const conta = this.contas.buscarUsuario(id);
     if (!conta) return falha('Conta não encontrada.');
     const consulta = this.nomeDisponivel(nome, id);
     if (!consulta.ok) return falha(consulta.erro ?? '');
@@ -101,6 +113,24 @@ export class ContasComRegistro extends ContasComRedefinicao {
          WHERE id = ?`,
       )
       .run(dados.nomeCompleto, dados.nascimento, this.now(), id);
-    return this.buscarUsuario(id);
+    return this.contas.buscarUsuario(id);
+  }
+
+  /**
+   * Ninguém mais entra por ela, e o e-mail, o nome e o código ficam livres. O que a pessoa escreveu e enviou sai depois,
+   * e a conta por último.
+   */
+  excluir(id: string): void {
+    transacao(this.db, () => {
+      marcarExclusao(this.db, 'conta', id, this.now());
+      this.db
+        .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
+        .run('Conta excluída', id);
+      this.sessoes.encerrarTodasAsSessoes(id);
+      for (const tabela of ['tokens_email', 'membros']) {
+        this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
+      }
+      this.db.prepare('DELETE FROM amizades WHERE de_id = ? OR para_id = ?').run(id, id);
+    });
   }
 }

@@ -1,9 +1,7 @@
-import { transacao } from '../db/banco.ts';
-import { marcarExclusao } from '../exclusoes.ts';
-import type { Banimento } from '../protocolo/comunidade.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import { type Conta, ContasBase } from './conta.ts';
+import type { Conta } from './conta.ts';
 import { limparEmail } from './nomes.ts';
+import { Parte } from './parte.ts';
 import { conferirSenha, HASH_DE_NINGUEM, hashToken, novoToken } from './senhas.ts';
 
 export const SESSAO_MS = 30 * 24 * 60 * 60 * 1000;
@@ -12,7 +10,7 @@ const AGENTE_MAX = 200;
 const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha : '');
 
 /** Entrar, continuar dentro e sair. */
-export class ContasComSessoes extends ContasBase {
+export class Sessoes extends Parte {
   private hashDe(id: string | undefined): string | undefined {
     if (!id) return undefined;
     return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
@@ -32,11 +30,6 @@ export class ContasComSessoes extends ContasBase {
     return { ok: true, usuario: this.contaCerta(id) };
   }
 
-  /** De onde a conta foi banida: do serviço inteiro ('conta') ou só da comunidade ('comunidade'). */
-  banimento(id: string): Banimento | null | undefined {
-    return this.db.prepare<{ banido: Banimento | null }>('SELECT banido FROM usuarios WHERE id = ?').get(id)?.banido;
-  }
-
   /** Os aparelhos em que a conta está aberta, do mais novo ao mais antigo. */
   sessoesDe(id: string): { criado_em: number; expira_em: number; agente: string | null }[] {
     return this.db
@@ -44,24 +37,6 @@ export class ContasComSessoes extends ContasBase {
         'SELECT criado_em, expira_em, agente FROM sessoes WHERE usuario_id = ? ORDER BY criado_em DESC, rowid DESC',
       )
       .all(id);
-  }
-
-  /**
-   * Ninguém mais entra por ela, e o e-mail, o nome e o código ficam livres. O que a pessoa escreveu e enviou sai depois,
-   * e a conta por último.
-   */
-  excluir(id: string): void {
-    transacao(this.db, () => {
-      marcarExclusao(this.db, 'conta', id, this.now());
-      this.db
-        .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
-        .run('Conta excluída', id);
-      this.encerrarTodasAsSessoes(id);
-      for (const tabela of ['tokens_email', 'membros']) {
-        this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);
-      }
-      this.db.prepare('DELETE FROM amizades WHERE de_id = ? OR para_id = ?').run(id, id);
-    });
   }
 
   /** O token só existe em claro nesta resposta. */
@@ -83,11 +58,12 @@ export class ContasComSessoes extends ContasBase {
       )
       .get(hashToken(token));
     if (!sessao) return undefined;
-    if (sessao.expira_em <= this.now()) {
+    // Com o relógio em dúvida, ninguém é posto para fora por ele.
+    if (sessao.expira_em <= this.now() && this.contas.prazosValem()) {
       this.encerrarSessao(token);
       return undefined;
     }
-    return this.buscarUsuario(sessao.usuario_id);
+    return this.contas.buscarUsuario(sessao.usuario_id);
   }
 
   /** Um nome que a página pode guardar: diz qual é a sessão, e não a abre. */

@@ -218,7 +218,7 @@ test('um banco que já estava na última versão também conta as não lidas sem
   const db = abrir(arquivo);
   db.exec(`INSERT INTO salas (id, nome, dono_id, cor, criado_em) VALUES ('s', 's', 'bot-musica', '#000', 0);
     INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES ('s', 'bot-musica', 0)`);
-  const consulta = consultasDe(db, () => new Salas(db).naoLidas('bot-musica', ['c'])).at(-1);
+  const consulta = consultasDe(db, () => new Salas(db).leituras.naoLidas('bot-musica', ['c'])).at(-1);
   const plano = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${consulta}`).all();
   expect(plano.map(({ detail }) => detail)).toContainEqual(expect.stringMatching(/mensagens USING COVERING INDEX/));
   db.close();

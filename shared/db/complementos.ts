@@ -23,6 +23,10 @@ export const COMPLEMENTOS = `
   CREATE INDEX IF NOT EXISTS idx_comunidade_avisos_por_ler ON comunidade_avisos(usuario_id) WHERE lido_em IS NULL;
   CREATE INDEX IF NOT EXISTS idx_post_denuncias_abertas ON post_denuncias(post_id) WHERE resolvida_em IS NULL;
   CREATE INDEX IF NOT EXISTS idx_usuarios_banidos ON usuarios(id) WHERE banido IS NOT NULL;
+  -- Quem troca de nome pergunta por ele a cada pausa ao escrever. No segundo estão só os nomes com acento.
+  CREATE INDEX IF NOT EXISTS idx_usuarios_nome ON usuarios(usuario COLLATE NOCASE);
+  CREATE INDEX IF NOT EXISTS idx_usuarios_nome_com_acento ON usuarios(length(usuario), usuario, id)
+    WHERE usuario GLOB '*[^ -~]*';
   -- Sem estes, excluir uma conta ou uma categoria leria a tabela inteira de todo mundo.
   CREATE INDEX IF NOT EXISTS idx_enquete_votos_usuario ON enquete_votos(usuario_id);
   CREATE INDEX IF NOT EXISTS idx_figurinhas_criado_por ON figurinhas(criado_por);

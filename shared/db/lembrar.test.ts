@@ -29,7 +29,7 @@ afterEach(() => {
 /** A lista lembrada, ao lado da que o banco tem agora. */
 function criarListas() {
   const salas = new Salas(db);
-  const ler = (salaId: string) => [salas.listarMembros(salaId), [...salas.cargos.niveisDaSala(salaId)]];
+  const ler = (salaId: string) => [salas.membros.listarMembros(salaId), [...salas.cargos.niveisDaSala(salaId)]];
   const lembrada = lembrar(db, ler);
   return () => [lembrada('s'), ler('s')] as const;
 }

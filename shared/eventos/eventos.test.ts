@@ -88,7 +88,7 @@ test('o tempo em voz soma até a meta, e o prêmio vem uma vez só', () => {
   expect(eventos.somar(['ana'], 60)).toBeNull();
   const { id } = criar();
   expect([eventos.somar([], 60), eventos.somar(['ana'], 0)]).toEqual([null, null]);
-  contas.darPresente('bia', 'dragao');
+  contas.perfil.darPresente('bia', 'dragao');
 
   // Quem apagou a conta no meio da chamada não leva o minuto dos outros.
   const somar = (segundos: number) => eventos.somar(['ana', 'sumiu', 'bia', 'ana'], segundos)?.atualizados;
@@ -105,7 +105,7 @@ test('o tempo em voz soma até a meta, e o prêmio vem uma vez só', () => {
   eventos.salvar({ ...halloween, id, minutos: 60 });
   expect(somar(60)).toEqual([]);
 
-  expect([contas.especiaisDe('ana'), contas.especiaisDe('bia')]).toEqual([['dragao'], ['dragao']]);
+  expect([contas.perfil.especiaisDe('ana'), contas.perfil.especiaisDe('bia')]).toEqual([['dragao'], ['dragao']]);
   expect(db.prepare('SELECT usuario_id AS quem, origem FROM presentes ORDER BY quem').all()).toEqual([
     { quem: 'ana', origem: 'evento' },
     { quem: 'bia', origem: 'presente' },
@@ -121,5 +121,5 @@ test('o tempo em voz soma até a meta, e o prêmio vem uma vez só', () => {
   eventos.marcarPremiosVistos('ana');
   expect([eventos.premiosNaoVistos('ana'), eventos.premiosNaoVistos('bia').length]).toEqual([[], 1]);
   eventos.remover(id);
-  expect([eventos.premiosNaoVistos('bia'), contas.especiaisDe('ana')]).toEqual([[], ['dragao']]);
+  expect([eventos.premiosNaoVistos('bia'), contas.perfil.especiaisDe('ana')]).toEqual([[], ['dragao']]);
 });

@@ -97,16 +97,16 @@ test('comprar custa o preço uma vez, e o saldo é sempre a soma do extrato', ()
   expect(aceita(loja.comprar('ana', id, 2000))).toBe('O preço do Fênix Dourada mudou para 3.000 pontos.');
   expect(loja.comprar('ana', id)).toMatchObject({ ok: true, saldo: 0, item: { id } });
   expect(aceita(loja.comprar('ana', id))).toBe('Você já tem o Fênix Dourada.');
-  expect(new Contas(db).presentesNaoVistos('ana')).toEqual([]);
+  expect(new Contas(db).perfil.presentesNaoVistos('ana')).toEqual([]);
 
   creditar('bia', 2999);
   expect(loja.comprar('bia', id)).toEqual({ ok: false, erro: 'Faltam 1 pontos.', faltam: 1 });
   creditar('bia', 1);
-  new Contas(db).darPresente('bia', 'dragao', 'ana');
+  new Contas(db).perfil.darPresente('bia', 'dragao', 'ana');
   expect(aceita(loja.comprar('bia', 'dragao'))).toBe('Você já tem o Dragão Vermelho.');
   db.exec(`CREATE TRIGGER quebra BEFORE INSERT ON pontos_extrato BEGIN SELECT raise(ABORT, 'disco cheio'); END`);
   expect(aceita(loja.comprar('bia', id))).toBe('Não consegui concluir o resgate agora.');
-  expect([loja.saldo('bia'), new Contas(db).especiaisDe('bia')]).toEqual([3000, ['dragao']]);
+  expect([loja.saldo('bia'), new Contas(db).perfil.especiaisDe('bia')]).toEqual([3000, ['dragao']]);
   expect(['ouro', 'nada', undefined].map((item) => aceita(loja.comprar('bia', item)))).toEqual(
     Array(3).fill('Esse item não está disponível.'),
   );
@@ -125,7 +125,7 @@ test('não se apaga o que alguém tem, nem o prêmio de um evento que ainda não
   expect(aceita(evento)).toBe(true);
   expect(aceita(loja.removerItem(id))).toBe('Esse item é o prêmio de um evento: tire da vitrine em vez de apagar.');
   agora = 5000;
-  new Contas(db).darPresente('ana', id);
+  new Contas(db).perfil.darPresente('ana', id);
   expect(aceita(loja.removerItem(id))).toBe('Alguém já tem esse item: tire da vitrine em vez de apagar.');
   db.exec('DELETE FROM presentes');
   expect(loja.removerItem(id)).toEqual({ ok: true, arte: fenix.arte });

@@ -97,7 +97,8 @@ export interface EstadoDaSalaAberta {
 /** O que cada pedido com resposta recebe de volta. Os que não estão aqui não têm resposta. */
 export interface Respostas {
   'sala:entrar': Resultado<EstadoDaSalaAberta>;
-  'chat:enviar': Resultado<{ mensagem: Mensagem }>;
+  /** Um comando do bot de música não vira mensagem. */
+  'chat:enviar': Resultado<{ mensagem?: Mensagem }>;
   'chat:encaminhar': Resultado<{ enviadas: number; erros: string[] }>;
   'dm:enviar': Resultado<{ salaId: string; mensagem: Mensagem }>;
   'chat:editar': Resultado<{ mensagem: Mensagem }>;
@@ -218,6 +219,9 @@ export interface Anuncios {
   'feedback:parceiro': { usuario: ContaPropria };
 
   'musica:carregando': { salaId: string; canalId: string | null; texto: string | null };
+  /** A um aplicativo: que busque isto, um link ou uma busca do yt-dlp, e mande o som. */
+  'musica:baixar': { pedido: string; consulta: string };
+  'musica:cancelar': { pedido: string };
 }
 
 export type NomeDeAnuncio = keyof Anuncios;

@@ -1,9 +1,10 @@
 import { transacao } from '../db/banco.ts';
-import type { GrupoDeReacao, LinhaDeCanal, Mensagem } from '../protocolo/registros.ts';
+import type { GrupoDeReacao, Mensagem } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import { LIMITES } from './base.ts';
+import { LIMITES, type SalasBase } from './base.ts';
 import { lerOpcoes } from './enquetes.ts';
-import { SalasComMensagens } from './mensagens.ts';
+import type { Mensagens } from './mensagens.ts';
+import { Parte } from './parte.ts';
 import type { LinhaDeMensagem } from './projecao.ts';
 import { emojiValido, limpar } from './texto.ts';
 
@@ -12,11 +13,18 @@ type MensagemCurta = Pick<Mensagem, 'id' | 'canal_id' | 'sala_id'>;
 const curta = ({ id, canal_id, sala_id }: LinhaDeMensagem): MensagemCurta => ({ id, canal_id, sala_id });
 
 /** O que se faz com uma mensagem depois de enviada. */
-export class SalasComAcoes extends SalasComMensagens {
+export class Acoes extends Parte {
+  private readonly mensagens: Mensagens;
+
+  constructor(salas: SalasBase, mensagens: Mensagens) {
+    super(salas);
+    this.mensagens = mensagens;
+  }
+
   /** A mensagem, para quem participa da sala dela; ou a recusa. */
   private alcancar(salaId: string, usuarioId: string, mensagemId: number): Resultado<{ alvo: LinhaDeMensagem }> {
-    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
-    const alvo = this.mensagemDaSala(salaId, mensagemId);
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    const alvo = this.mensagens.mensagemDaSala(salaId, mensagemId);
     return alvo ? { ok: true, alvo } : falha('Mensagem não encontrada.');
   }
 
@@ -39,14 +47,14 @@ export class SalasComAcoes extends SalasComMensagens {
     if (mudou) {
       this.db.prepare('UPDATE mensagens SET texto = ?, editado_em = ? WHERE id = ?').run(limpo, this.now(), alvo.id);
     }
-    return { ok: true, mudou, mensagem: this.mensagemCerta(alvo.id) };
+    return { ok: true, mudou, mensagem: this.mensagens.mensagemCerta(alvo.id) };
   }
 
   apagarMensagem(salaId: string, usuarioId: string, mensagemId: number): Resultado<{ mensagem: MensagemCurta }> {
     const alcance = this.alcancar(salaId, usuarioId, mensagemId);
     if (!alcance.ok) return alcance;
     const { alvo } = alcance;
-    const modera = () => !this.ehDm(salaId) && this.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
+    const modera = () => !this.salas.ehDm(salaId) && this.salas.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
     if (alvo.usuario_id !== usuarioId && !modera()) return falha('Só dá para apagar as suas mensagens.');
     this.db.prepare('DELETE FROM mensagens WHERE id = ?').run(alvo.id);
     return { ok: true, mensagem: curta(alvo) };
@@ -78,7 +86,8 @@ export class SalasComAcoes extends SalasComMensagens {
         .prepare('INSERT INTO reacoes (mensagem_id, usuario_id, emoji, criado_em) VALUES (?, ?, ?, ?)')
         .run(id, usuarioId, emoji, this.now());
     }
-    return { ok: true, ligou: !tirou, mensagem: curta(alcance.alvo), reacoes: this._reacoesDe([id]).get(id) ?? [] };
+    const reacoes = this.mensagens._reacoesDe([id]).get(id) ?? [];
+    return { ok: true, ligou: !tirou, mensagem: curta(alcance.alvo), reacoes };
   }
 
   votar(salaId: string, usuarioId: string, mensagemId: number, opcao: unknown): Resultado<{ mensagem: Mensagem }> {
@@ -109,19 +118,19 @@ export class SalasComAcoes extends SalasComMensagens {
         .prepare('INSERT INTO enquete_votos (mensagem_id, usuario_id, opcao, criado_em) VALUES (?, ?, ?, ?)')
         .run(id, usuarioId, escolhida, this.now());
     });
-    return { ok: true, mensagem: this.mensagemCerta(id) };
+    return { ok: true, mensagem: this.mensagens.mensagemCerta(id) };
   }
 
   /** Numa conversa direta, as duas pessoas; numa sala, quem cuida das mensagens. */
   podeFixar(salaId: string, usuarioId: string): boolean {
-    if (this.ehDm(salaId)) return this.ehMembro(salaId, usuarioId);
-    return this.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
+    if (this.salas.ehDm(salaId)) return this.salas.ehMembro(salaId, usuarioId);
+    return this.salas.cargos.pode(salaId, usuarioId, 'gerenciar_mensagens');
   }
 
   fixar(salaId: string, usuarioId: string, mensagemId: number, sim: boolean): Resultado<{ mensagem: Mensagem }> {
-    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
     if (!this.podeFixar(salaId, usuarioId)) return falha('Só o dono da sala (ou quem tem permissão) fixa mensagens.');
-    const alvo = this.mensagemDaSala(salaId, mensagemId);
+    const alvo = this.mensagens.mensagemDaSala(salaId, mensagemId);
     if (!alvo) return falha('Mensagem não encontrada.');
     if (sim) {
       const fixadas = this.db
@@ -136,19 +145,6 @@ export class SalasComAcoes extends SalasComMensagens {
     } else {
       this.db.prepare('UPDATE mensagens SET fixada_em = NULL, fixada_por = NULL WHERE id = ?').run(alvo.id);
     }
-    return { ok: true, mensagem: this.mensagemCerta(alvo.id) };
-  }
-
-  fixadas(salaId: string, usuarioId: string, canalId: string | undefined): Mensagem[] {
-    if (!this.podeLer(salaId, usuarioId, canalId ? this.canalDe(canalId) : undefined)) return [];
-    return this.projetar(
-      'WHERE m.canal_id = ? AND m.fixada_em IS NOT NULL ORDER BY m.fixada_em DESC, m.id DESC LIMIT ?',
-      canalId ?? '',
-      LIMITES.fixadasPorCanal,
-    );
-  }
-
-  protected podeLer(salaId: string, usuarioId: string, canal: LinhaDeCanal | undefined): boolean {
-    return canal?.sala_id === salaId && this.canais.podeAcessar(canal, usuarioId);
+    return { ok: true, mensagem: this.mensagens.mensagemCerta(alvo.id) };
   }
 }

@@ -3,6 +3,7 @@ import { Cargos } from '../cargos/index.ts';
 import type { Banco } from '../db/banco.ts';
 import { lembrar } from '../db/lembrar.ts';
 import type { LinhaDaSala, Papel } from '../protocolo/registros.ts';
+import { falha } from '../protocolo/resultado.ts';
 
 export const LIMITES = {
   nomeSala: 60,
@@ -19,10 +20,12 @@ export const LIMITES = {
 
 export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 
+export const naoEncontrada = () => falha('Sala não encontrada.');
+
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {
   readonly db: Banco;
-  protected readonly now: () => number;
+  readonly now: () => number;
   /** Nascem com as salas, porque os três se perguntam coisas: uma sala sem eles deixaria ler o que eles fecham. */
   readonly cargos: Cargos;
   readonly canais: Canais;

@@ -2,8 +2,9 @@ import { marcas } from '../db/banco.ts';
 import type { Mensagem } from '../protocolo/registros.ts';
 import type { ResultadoDaBusca } from '../protocolo/rotas.ts';
 import { criarVez } from '../vez.ts';
-import { SalasComAcoes } from './acoes.ts';
-import { LIMITES } from './base.ts';
+import { LIMITES, type SalasBase } from './base.ts';
+import type { Mensagens } from './mensagens.ts';
+import { Parte } from './parte.ts';
 import { limpar } from './texto.ts';
 
 const BUSCA_MAX = 200;
@@ -15,11 +16,17 @@ const LIDAS_POR_VEZ = 2000;
 const paraLike = (termo: string): string => `%${termo.replace(/[\\%_]/g, '\\$&')}%`;
 
 /** Achar uma mensagem por trechos dela, em todas as conversas de uma pessoa. */
-export class SalasComBusca extends SalasComAcoes {
+export class Busca extends Parte {
+  private readonly mensagens: Mensagens;
   private indiceDeBusca: boolean | undefined;
   private readonly proximaVez = criarVez();
   /** A busca que cada pessoa começou por último, enquanto ela anda. */
   private readonly buscando = new Map<string, object>();
+
+  constructor(salas: SalasBase, mensagens: Mensagens) {
+    super(salas);
+    this.mensagens = mensagens;
+  }
 
   private temIndice(): boolean {
     this.indiceDeBusca ??=
@@ -40,12 +47,12 @@ export class SalasComBusca extends SalasComAcoes {
     this.buscando.set(usuarioId, minha);
     const interessa = () => this.buscando.get(usuarioId) === minha;
     try {
-      if (termos.length === 0 || (salaId && !this.ehMembro(salaId, usuarioId))) return [];
+      if (termos.length === 0 || (salaId && !this.salas.ehMembro(salaId, usuarioId))) return [];
       const ids =
         this.peloIndice(usuarioId, salaId, termos) ??
         (await this.conversaAConversa(usuarioId, salaId, termos, interessa));
       if (ids === null) return null;
-      const achadas = this.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
+      const achadas = this.mensagens.projetar(`WHERE m.id IN (${marcas(ids)}) ORDER BY m.id DESC`, ...ids);
       return this.comConversa(usuarioId, achadas);
     } finally {
       if (interessa()) this.buscando.delete(usuarioId);
@@ -140,10 +147,10 @@ export class SalasComBusca extends SalasComAcoes {
         return sabido;
       };
     };
-    const podeAbrir = lembrar((canalId) => this.canais.podeAcessar(canalId, usuarioId));
-    const nomeDoCanal = lembrar((canalId) => this.canalDe(canalId)?.nome ?? null);
+    const podeAbrir = lembrar((canalId) => this.salas.canais.podeAcessar(canalId, usuarioId));
+    const nomeDoCanal = lembrar((canalId) => this.salas.canais.buscar(canalId)?.nome ?? null);
     const conversa = lembrar((salaId) => {
-      const sala = this.buscar(salaId);
+      const sala = this.salas.buscar(salaId);
       if (sala?.tipo !== 'dm') return { conversa: sala?.nome ?? '', conversa_tipo: 'sala' as const };
       const outro = this.db
         .prepare<{ usuario: string }>(

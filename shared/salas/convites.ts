@@ -4,7 +4,7 @@ import type { LinhaDaSala } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { Convite } from '../protocolo/rotas.ts';
 import { LIMITES } from './base.ts';
-import { SalasComMembros } from './membros.ts';
+import { Parte } from './parte.ts';
 
 const VALIDADE_MS = 7 * 24 * 60 * 60 * 1000;
 const TENTATIVAS = 20;
@@ -21,15 +21,15 @@ export interface ConviteDaSala extends Convite {
 }
 
 /** Os convites de uma sala: um código curto, com prazo e número de usos. */
-export class SalasComConvites extends SalasComMembros {
+export class Convites extends Parte {
   /** Sem `expiraEmMs` o convite vale 7 dias; com nulo ou zero, para sempre. */
   criarConvite(
     salaId: string,
     usuarioId: string,
     { expiraEmMs = VALIDADE_MS, usosMax = null }: { expiraEmMs?: number | null; usosMax?: number | null } = {},
   ): Resultado<{ convite: ConviteDaSala }> {
-    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
-    if (this.ehDm(salaId)) return falha('Conversa direta não tem convite.');
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    if (this.salas.ehDm(salaId)) return falha('Conversa direta não tem convite.');
     const agora = this.now();
     const expira = expiraEmMs ? agora + expiraEmMs : null;
     const inserir = this.db.prepare(
@@ -65,16 +65,16 @@ export class SalasComConvites extends SalasComMembros {
     if (convite.expira_em !== null && convite.expira_em <= this.now()) return falha('Convite expirado.');
     // Quem já está na sala não gasta um uso, então um convite gasto ainda o leva até ela.
     const gasto = convite.usos_max !== null && convite.usos >= convite.usos_max;
-    if (gasto && !this.ehMembro(convite.sala_id, paraQuem)) return falha('Convite já foi usado.');
+    if (gasto && !this.salas.ehMembro(convite.sala_id, paraQuem)) return falha('Convite já foi usado.');
     return { ok: true, convite };
   }
 
   aceitarConvite(codigo: unknown, usuarioId: string): Resultado<{ jaEra: boolean; sala: LinhaDaSala }> {
     const conferido = this.conferirConvite(codigo, usuarioId);
     if (!conferido.ok) return conferido;
-    const sala = this.buscar(conferido.convite.sala_id);
+    const sala = this.salas.buscar(conferido.convite.sala_id);
     if (!sala) return falha('Convite inválido.');
-    if (this.ehMembro(sala.id, usuarioId)) return { ok: true, jaEra: true, sala };
+    if (this.salas.ehMembro(sala.id, usuarioId)) return { ok: true, jaEra: true, sala };
     if (conferido.convite.sala_membros >= LIMITES.membrosPorSala) return falha('Essa sala está cheia.');
     try {
       transacao(this.db, () => {
@@ -91,7 +91,7 @@ export class SalasComConvites extends SalasComMembros {
 
   /** Do mais novo ao mais antigo, com os vencidos e os gastos. */
   listarConvites(salaId: string, usuarioId: string): Convite[] {
-    if (!this.ehMembro(salaId, usuarioId)) return [];
+    if (!this.salas.ehMembro(salaId, usuarioId)) return [];
     return this.db
       .prepare<Convite>(
         `SELECT codigo, criado_em, expira_em, usos_max, usos FROM convites
@@ -103,7 +103,7 @@ export class SalasComConvites extends SalasComMembros {
   revogarConvite(codigo: unknown, usuarioId: string): Resultado {
     const convite = this.buscarConvite(codigo);
     if (!convite) return falha('Convite não encontrado.');
-    if (convite.criado_por !== usuarioId && !this.administra(convite.sala_id, usuarioId)) {
+    if (convite.criado_por !== usuarioId && !this.salas.administra(convite.sala_id, usuarioId)) {
       return falha('Você não pode revogar esse convite.');
     }
     this.db.prepare('DELETE FROM convites WHERE codigo = ?').run(convite.codigo);

@@ -1,4 +1,10 @@
-import { SalasComHistorico } from './historico.ts';
+import { Acoes } from './acoes.ts';
+import { Busca } from './busca.ts';
+import { Convites } from './convites.ts';
+import { Leituras } from './leituras.ts';
+import { Membros } from './membros.ts';
+import { Mensagens } from './mensagens.ts';
+import { SalasComVida } from './salas.ts';
 
 export { LIMITES, PAPEIS } from './base.ts';
 export type { ConviteDaSala } from './convites.ts';
@@ -6,7 +12,14 @@ export { type PedidoDeEnquete, PRAZOS_ENQUETE, validarEnquete } from './enquetes
 export { emojiValido, limpar } from './texto.ts';
 
 /**
- * O serviço de salas. Cada camada traz uma ideia sobre a anterior: quem participa, a sala, os membros, os
- * convites, as mensagens, o que se faz com elas, e o passado.
+ * O serviço de salas. Ele mesmo diz quem participa do quê e cuida da sala em si; o resto se pede à parte de cada
+ * assunto.
  */
-export class Salas extends SalasComHistorico {}
+export class Salas extends SalasComVida {
+  readonly membros = new Membros(this);
+  readonly convites = new Convites(this);
+  readonly mensagens = new Mensagens(this);
+  readonly acoes = new Acoes(this, this.mensagens);
+  readonly busca = new Busca(this, this.mensagens);
+  readonly leituras = new Leituras(this, this.mensagens);
+}

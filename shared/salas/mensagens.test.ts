@@ -40,7 +40,7 @@ interface Envio {
 
 const tentar = ({ quem = 'ana', sala = 's', texto, anexo, canal, resposta, enquete, figurinha }: Envio) =>
   dizer(
-    salas.enviarMensagem(sala, quem, texto, anexo, canal, resposta, { enquete, figurinhaId: figurinha }),
+    salas.mensagens.enviarMensagem(sala, quem, texto, anexo, canal, resposta, { enquete, figurinhaId: figurinha }),
     'mensagem',
   );
 
@@ -93,7 +93,7 @@ test('toda mensagem sai com os mesmos campos, e mostra o autor como ele é hoje'
     INSERT INTO membros_cargos VALUES ('s', 'ana', 'baixo'), ('s', 'ana', 'alto'), ('s', 'ana', 'meio');
     DELETE FROM figurinhas WHERE id = 'pato';
   `);
-  expect(salas.buscarMensagem(resposta.id)).toEqual({
+  expect(salas.mensagens.buscarMensagem(resposta.id)).toEqual({
     id: resposta.id,
     sala_id: 's',
     canal_id: 's-geral',
@@ -133,20 +133,20 @@ test('toda mensagem sai com os mesmos campos, e mostra o autor como ele é hoje'
     bot: false,
   });
   // A lista de membros lê os cargos de outro jeito, e a cor tem de ser a mesma.
-  expect(salas.listarMembros('s').find(({ id }) => id === 'ana')).toMatchObject({
+  expect(salas.membros.listarMembros('s').find(({ id }) => id === 'ana')).toMatchObject({
     cor_cargo: '#222222',
     cargos: ['alto', 'meio', 'baixo'],
   });
-  expect(salas.buscarMensagem(figurinha.id)).toMatchObject({
+  expect(salas.mensagens.buscarMensagem(figurinha.id)).toMatchObject({
     texto: 'olha',
     figurinha: { id: 'pato', nome: null, tipo: null },
   });
 
-  salas.editarMensagem('s', 'bia', original.id, 'outra');
-  expect(salas.buscarMensagem(resposta.id)?.resposta).toMatchObject({ texto: 'outra' });
-  salas.apagarMensagem('s', 'bia', original.id);
-  expect(salas.buscarMensagem(resposta.id)).toMatchObject({ resposta_id: original.id, resposta: null });
-  expect(salas.buscarMensagem(original.id)).toBeNull();
+  salas.acoes.editarMensagem('s', 'bia', original.id, 'outra');
+  expect(salas.mensagens.buscarMensagem(resposta.id)?.resposta).toMatchObject({ texto: 'outra' });
+  salas.acoes.apagarMensagem('s', 'bia', original.id);
+  expect(salas.mensagens.buscarMensagem(resposta.id)).toMatchObject({ resposta_id: original.id, resposta: null });
+  expect(salas.mensagens.buscarMensagem(original.id)).toBeNull();
 });
 
 test('uma enquete aceita só perguntas com respostas diferentes, e prazos da lista', () => {
@@ -180,8 +180,9 @@ test('uma enquete aceita só perguntas com respostas diferentes, e prazos da lis
 });
 
 test('um voto troca, soma ou sai, e só vale até a hora de fechar', () => {
-  const votar = (id: number, opcao: unknown, quem = 'ana') => aceita(salas.votar('s', quem, id, opcao));
-  const votos = (id: number) => salas.buscarMensagem(id)?.enquete?.opcoes.map((opcao) => opcao.votos.join(' '));
+  const votar = (id: number, opcao: unknown, quem = 'ana') => aceita(salas.acoes.votar('s', quem, id, opcao));
+  const votos = (id: number) =>
+    salas.mensagens.buscarMensagem(id)?.enquete?.opcoes.map((opcao) => opcao.votos.join(' '));
   const uma = enviar({ enquete: pergunta }).id;
   const varias = enviar({ enquete: { ...pergunta, multipla: 1 } }).id;
   for (const id of [uma, varias]) {
@@ -218,7 +219,7 @@ test('só o autor edita; o autor e quem modera apagam', () => {
   const figurinha = enviar({ texto: '', figurinha: 'pato' }).id;
   const naDm = enviar({ sala: 'dm' }).id;
   const editar = (mensagem: number, texto: unknown, quem = 'ana', sala = 's') =>
-    dizer(salas.editarMensagem(sala, quem, mensagem, texto), 'mudou');
+    dizer(salas.acoes.editarMensagem(sala, quem, mensagem, texto), 'mudou');
   const vazia = 'A mensagem não pode ficar vazia. Para tirar, apague.';
   agora += 1;
   expect([
@@ -240,14 +241,14 @@ test('só o autor edita; o autor e quem modera apagam', () => {
     true,
     false,
   ]);
-  expect(salas.buscarMensagem(id)?.editado_em).toBeNull();
+  expect(salas.mensagens.buscarMensagem(id)?.editado_em).toBeNull();
   // O corte não pode deixar meio emoji: o texto guardado seria outro, e toda edição seria uma mudança.
   const comprido = `${'x'.repeat(1999)}🦆`;
   expect([editar(id, comprido), editar(id, comprido)]).toEqual([true, false]);
-  expect(salas.buscarMensagem(id)).toMatchObject({ texto: 'x'.repeat(1999), editado_em: agora });
+  expect(salas.mensagens.buscarMensagem(id)).toMatchObject({ texto: 'x'.repeat(1999), editado_em: agora });
 
   const apagar = (mensagem: number, quem: string, sala = 's') =>
-    dizer(salas.apagarMensagem(sala, quem, mensagem), 'mensagem');
+    dizer(salas.acoes.apagarMensagem(sala, quem, mensagem), 'mensagem');
   const naoDeu = 'Só dá para apagar as suas mensagens.';
   expect([apagar(id, 'bia'), apagar(naDm, 'dona', 'dm'), apagar(naDm, 'dona')]).toEqual([
     naoDeu,
@@ -273,7 +274,9 @@ test('cuidar das mensagens vem do papel ou de um cargo', () => {
   const podem = () => {
     const { id } = enviar({ quem: 'dona' });
     return ['admin', 'ana', 'bia', 'fora'].filter(
-      (quem) => salas.fixar('s', quem, id, true).ok && salas.apagarMensagem('s', quem, enviar({ quem: 'dona' }).id).ok,
+      (quem) =>
+        salas.acoes.fixar('s', quem, id, true).ok &&
+        salas.acoes.apagarMensagem('s', quem, enviar({ quem: 'dona' }).id).ok,
     );
   };
   expect(podem()).toEqual(['admin', 'ana']);
@@ -281,14 +284,17 @@ test('cuidar das mensagens vem do papel ou de um cargo', () => {
 
   // Sem dizer o canal, a mensagem vai ao primeiro da sala, e um tópico nunca é o primeiro.
   const { canal_id: primeiro } = enviar({ texto: 'última' });
-  expect([primeiro, salas.historico('s', 'bia', { limite: 1 })]).toMatchObject(['s-geral', [{ texto: 'última' }]]);
+  expect([primeiro, salas.leituras.historico('s', 'bia', { limite: 1 })]).toMatchObject([
+    's-geral',
+    [{ texto: 'última' }],
+  ]);
 });
 
 test('um arquivo abre para quem lê algum dos canais em que ele está', () => {
   const anexo = { id: 'da dona', sala_id: 's', usuario_id: 'dona' };
   cenario.db.exec(`INSERT INTO anexos (id, sala_id, usuario_id, nome, tipo, tamanho, arquivo, criado_em)
     VALUES ('da dona', 's', 'dona', 'x', 'x', 1, 'x', 0)`);
-  const abrem = () => ['dona', 'bia', 'fora'].filter((quem) => salas.podeAbrirAnexo(anexo, quem));
+  const abrem = () => ['dona', 'bia', 'fora'].filter((quem) => salas.leituras.podeAbrirAnexo(anexo, quem));
   expect(abrem()).toEqual(['dona', 'bia']);
   enviar({ quem: 'dona', anexo: anexo.id, canal: 'fechado' });
   expect(abrem()).toEqual(['dona']);
@@ -298,7 +304,7 @@ test('um arquivo abre para quem lê algum dos canais em que ele está', () => {
 
 test('reações ficam na ordem dos cliques, até vinte emojis diferentes', () => {
   const { id } = enviar({});
-  const reagir = (quem: string, emoji: unknown) => dizer(salas.reagir('s', quem, id, emoji), 'reacoes');
+  const reagir = (quem: string, emoji: unknown) => dizer(salas.acoes.reagir('s', quem, id, emoji), 'reacoes');
   cenario.db.exec("UPDATE membros SET apelido = 'Bi' WHERE usuario_id = 'bia'");
   for (const [quem, emoji] of [
     ['bia', '🔥'],
@@ -318,17 +324,17 @@ test('reações ficam na ordem dos cliques, até vinte emojis diferentes', () =>
   for (let n = 2; n < 20; n++) reagir('ana', String.fromCodePoint(0x1f400 + n));
   expect(reagir('ana', '🦆')).toBe('Essa mensagem já tem reações demais.');
   expect(grupos(reagir('dona', '🔥'))).toContain('🔥 ana dona');
-  const todas = salas.buscarMensagem(id)?.reacoes ?? [];
+  const todas = salas.mensagens.buscarMensagem(id)?.reacoes ?? [];
   for (const { emoji, usuarios } of todas) for (const { id: quem } of usuarios) reagir(quem, emoji);
-  expect(salas.buscarMensagem(id)?.reacoes).toEqual([]);
+  expect(salas.mensagens.buscarMensagem(id)?.reacoes).toEqual([]);
 });
 
 test('quem cuida das mensagens fixa até cinquenta por canal; na conversa direta, os dois', () => {
   cenario.sala('dm', 'dm');
   cenario.entrar('dm', 'ana');
   const fixar = (mensagem: number, sim = true, quem = 'dona', sala = 's') =>
-    aceita(salas.fixar(sala, quem, mensagem, sim));
-  const fixadas = (quem: string, canal?: string) => salas.fixadas('s', quem, canal).map(({ id }) => id);
+    aceita(salas.acoes.fixar(sala, quem, mensagem, sim));
+  const fixadas = (quem: string, canal?: string) => salas.leituras.fixadas('s', quem, canal).map(({ id }) => id);
   const [primeira, segunda] = [enviar({}).id, enviar({}).id];
   expect([fixar(-1, true, 'ana'), fixar(-1), fixar(enviar({ sala: 'dm' }).id, true, 'ana', 'dm')]).toEqual([
     'Só o dono da sala (ou quem tem permissão) fixa mensagens.',

@@ -3,7 +3,7 @@ import { ANEXO_SUMIU, type LinhaDeCanal, type Mensagem } from '../protocolo/regi
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES } from './base.ts';
 import { type EnqueteValida, type PedidoDeEnquete, validarEnquete } from './enquetes.ts';
-import { SalasComProjecao } from './projecao.ts';
+import { Projecao } from './projecao.ts';
 import { limpar } from './texto.ts';
 
 const HORA_MS = 3_600_000;
@@ -14,10 +14,23 @@ export interface PedidoDeMensagem {
   figurinhaId?: string | null;
 }
 
-/** Escrever uma mensagem. */
-export class SalasComMensagens extends SalasComProjecao {
-  canalDe(canalId: string): LinhaDeCanal | undefined {
-    return this.canais.buscar(canalId);
+/** Escrever uma mensagem, sobre o registro em que todas saem. */
+export class Mensagens extends Projecao {
+  /** O canal em que a pessoa vai escrever, ou por que não pode. Sem dizer qual, é o primeiro da sala. */
+  ondeEscrever(
+    salaId: string,
+    usuarioId: string,
+    canalId: string | null | undefined,
+  ): Resultado<{ canal: LinhaDeCanal }> {
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    const canal = canalId ? this.salas.canais.buscar(canalId) : this.salas.canais.padraoDeTexto(salaId);
+    if (!canal) return falha('Canal não encontrado.');
+    if (canal.sala_id !== salaId) return falha('Canal de outra sala.');
+    if (canal.tipo !== 'texto') return falha('Esse canal não é de texto.');
+    const acesso = this.salas.canais.acesso(canal, usuarioId);
+    if (!acesso.acessar) return falha('Canal não encontrado.');
+    if (!acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
+    return { ok: true, canal };
   }
 
   enviarMensagem(
@@ -29,14 +42,9 @@ export class SalasComMensagens extends SalasComProjecao {
     respostaId?: number | null,
     { encaminhada = false, enquete = null, figurinhaId = null }: PedidoDeMensagem = {},
   ): Resultado<{ mensagem: Mensagem }> {
-    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
-    const canal = canalId ? this.canalDe(canalId) : this.canais.padraoDeTexto(salaId);
-    if (!canal) return falha('Canal não encontrado.');
-    if (canal.sala_id !== salaId) return falha('Canal de outra sala.');
-    if (canal.tipo !== 'texto') return falha('Esse canal não é de texto.');
-    const acesso = this.canais.acesso(canal, usuarioId);
-    if (!acesso.acessar) return falha('Canal não encontrado.');
-    if (!acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
+    const onde = this.ondeEscrever(salaId, usuarioId, canalId);
+    if (!onde.ok) return onde;
+    const { canal } = onde;
 
     let valida: EnqueteValida | null = null;
     if (enquete) {

@@ -12,9 +12,9 @@ import {
 } from '../protocolo/registros.ts';
 import { agruparReacoes, type LinhaDeReacao } from '../reacoes.ts';
 import { cortar } from '../regras/texto.ts';
-import { SalasComConvites } from './convites.ts';
 import { lerOpcoes } from './enquetes.ts';
 import { corDoCargo } from './membros.ts';
+import { Parte } from './parte.ts';
 
 type CampoCalculado =
   | 'encaminhada'
@@ -82,12 +82,12 @@ function figurinhaDe({ figurinha_id: id, figurinha_nome: nome, figurinha_tipo: t
 }
 
 /** O único registro em que uma mensagem sai do servidor, para que todas, em todo lugar, tenham os mesmos campos. */
-export class SalasComProjecao extends SalasComConvites {
+export class Projecao extends Parte {
   buscarMensagem(id: number): Mensagem | null {
     return this.projetar('WHERE m.id = ?', id)[0] ?? null;
   }
 
-  protected mensagemCerta(id: number): Mensagem {
+  mensagemCerta(id: number): Mensagem {
     const mensagem = this.buscarMensagem(id);
     if (!mensagem) throw new Error('a mensagem sumiu no meio da operação');
     return mensagem;
@@ -102,7 +102,7 @@ export class SalasComProjecao extends SalasComConvites {
       .get(mensagemId, salaId);
   }
 
-  protected projetar(condicao: string, ...valores: (string | number)[]): Mensagem[] {
+  projetar(condicao: string, ...valores: (string | number)[]): Mensagem[] {
     return this._completar(this.db.prepare<LinhaProjetada>(`${PROJECAO} ${condicao}`).all(...valores));
   }
 

@@ -82,8 +82,8 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
   const tentar = (sala: string, quem: string) => [
     aceita(salas.renomear(sala, quem, 'Nova')),
     aceita(salas.definirIcone(sala, quem, 'a/b.png')),
-    dizer(salas.definirBotMusica(sala, quem, true), 'ativo'),
-    aceita(salas.definirPapel(sala, quem, 'bia', 'membro')),
+    dizer(salas.membros.definirBotMusica(sala, quem, true), 'ativo'),
+    aceita(salas.membros.definirPapel(sala, quem, 'bia', 'membro')),
   ];
   const [renomear, icone, bot, papel] = [
     'Só o dono ou um admin pode renomear a sala.',
@@ -103,9 +103,11 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
   expect(dizer(salas.renomear('s', 'dona', { toString: 1 }), 'sala')).toBe('Nome curto demais.');
   // O bot já estava na sala: entrar de novo não muda nada.
   expect(salas.idsDosMembros('s').filter((id) => id === BOT)).toEqual([BOT]);
-  expect([dizer(salas.definirBotMusica('s', 'dona', false), 'ativo'), salas.temBotMusica('s')]).toEqual([false, false]);
+  expect([dizer(salas.membros.definirBotMusica('s', 'dona', false), 'ativo'), salas.membros.temBotMusica('s')]).toEqual(
+    [false, false],
+  );
 
-  const definir = (alvo: string, valor: unknown) => aceita(salas.definirPapel('s', 'dona', alvo, valor));
+  const definir = (alvo: string, valor: unknown) => aceita(salas.membros.definirPapel('s', 'dona', alvo, valor));
   expect([definir('ana', 'dono'), definir('fora', 'admin'), definir('dona', 'membro')]).toEqual([
     'Papel inválido.',
     'Essa pessoa não está na sala.',
@@ -117,9 +119,10 @@ test('cada papel só faz o que pode; numa conversa direta, nem quem a abriu', ()
 test('quem sai, quem remove e quem não pode ser removido', () => {
   for (const admin of ['admin', 'outra admin']) cenario.entrar('s', admin, 'admin');
   cenario.sala('dm', 'dm');
-  salas.enviarMensagem('s', 'ana', 'fica');
-  for (const quem of ['ana', 'bia']) salas.criarConvite('s', quem);
-  const remover = (quem: string, alvo: string, sala = 's') => dizer(salas.remover(sala, quem, alvo), 'saiuSozinho');
+  salas.mensagens.enviarMensagem('s', 'ana', 'fica');
+  for (const quem of ['ana', 'bia']) salas.convites.criarConvite('s', quem);
+  const remover = (quem: string, alvo: string, sala = 's') =>
+    dizer(salas.membros.remover(sala, quem, alvo), 'saiuSozinho');
   expect([
     remover('dona', 'dona', 'nenhuma'),
     remover('dona', 'dona', 'dm'),
@@ -150,17 +153,17 @@ test('quem sai, quem remove e quem não pode ser removido', () => {
   expect(salas.idsDosMembros('s')).toEqual(['dona']);
   // Um convite de quem foi removido o traria de volta.
   expect(cenario.db.prepare('SELECT criado_por AS de FROM convites').all()).toEqual([{ de: 'bia' }]);
-  expect(salas.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
+  expect(salas.leituras.historico('s', 'dona')).toMatchObject([{ texto: 'fica', usuario: 'ana', cor_cargo: null }]);
 });
 
 test('só o dono exclui a sala, e tudo o que era dela vai junto', async () => {
   const { db } = cenario;
   cenario.sala('dm', 'dm');
-  salas.criarConvite('s', 'ana');
-  const enviada = salas.enviarMensagem('s', 'ana', 'capivara', null, null, null, {
+  salas.convites.criarConvite('s', 'ana');
+  const enviada = salas.mensagens.enviarMensagem('s', 'ana', 'capivara', null, null, null, {
     enquete: { pergunta: 'capivara?', opcoes: ['sim', 'claro'] },
   });
-  if (enviada.ok) salas.votar('s', 'ana', enviada.mensagem.id, 0);
+  if (enviada.ok) salas.acoes.votar('s', 'ana', enviada.mensagem.id, 0);
   const excluir = (sala: string, quem: string) => aceita(salas.excluir(sala, quem));
   expect([excluir('nenhuma', 'dona'), excluir('dm', 'dona'), excluir('s', 'ana'), excluir('s', 'dona')]).toEqual([
     'Sala não encontrada.',
@@ -187,13 +190,13 @@ test('os membros vêm por papel e pelo nome da conta, com o que cada um mostra d
     UPDATE usuarios SET doador_em = 1, parceiro_em = 1, steam_tag = 0, xp = 50 WHERE id = 'ana';
     UPDATE usuarios SET doador_tag = 0, usuario = 'duda' WHERE id = 'bia';
   `);
-  const membros = salas.listarMembros('s');
+  const membros = salas.membros.listarMembros('s');
   expect(membros.map(({ usuario }) => usuario)).toEqual(['Zé', 'Ágata', 'Zulmira', 'duda']);
   expect(membros.slice(2)).toMatchObject([
     { nome_conta: 'CAIO', apelido: 'Zulmira', capa: 'c', doador: 3, steam: true, steamTag: false, parceiro: true },
     { nome_conta: 'duda', apelido: null, capa: null, doador: 0, steam: true, steamTag: true, parceiro: false },
   ]);
-  const ranking = salas.ranking('s').map(({ usuario, xp, vozSegundos }) => `${usuario} ${xp} ${vozSegundos}`);
+  const ranking = salas.membros.ranking('s').map(({ usuario, xp, vozSegundos }) => `${usuario} ${xp} ${vozSegundos}`);
   expect(ranking).toEqual(['CAIO 50 5', 'duda 9 5', 'Zé 0 0', 'Ágata 0 0']);
 });
 
@@ -217,15 +220,16 @@ test('silenciar vale para quem participa, quantas vezes for', () => {
 });
 
 test('um convite leva à sala até o prazo, até o último uso e enquanto houver lugar', () => {
-  const criar = (opcoes = {}, sala = 's', quem = 'ana') => dizer(salas.criarConvite(sala, quem, opcoes), 'convite');
+  const criar = (opcoes = {}, sala = 's', quem = 'ana') =>
+    dizer(salas.convites.criarConvite(sala, quem, opcoes), 'convite');
   const codigoDe = (opcoes = {}) => {
     const convite = criar(opcoes);
     return typeof convite === 'string' ? convite : convite.codigo;
   };
-  const aceitar = (codigo: unknown, quem: string) => dizer(salas.aceitarConvite(codigo, quem), 'jaEra');
+  const aceitar = (codigo: unknown, quem: string) => dizer(salas.convites.aceitarConvite(codigo, quem), 'jaEra');
   const conta = (id: string) => {
     cenario.entrar('s', id);
-    salas.remover('s', id, id);
+    salas.membros.remover('s', id, id);
   };
   for (const id of ['caio', 'duda', 'edu']) conta(id);
   cenario.sala('dm', 'dm');
@@ -246,23 +250,27 @@ test('um convite leva à sala até o prazo, até o último uso e enquanto houver
     aceitar('nenhum', 'duda'),
     aceitar({ toString: 1 }, 'duda'),
   ]).toEqual([false, 'Convite já foi usado.', true, 'Convite já foi usado.', 'Convite inválido.', 'Convite inválido.']);
-  expect(salas.buscarConvite(unico)).toMatchObject({ usos: 1, sala_membros: 4 });
+  expect(salas.convites.buscarConvite(unico)).toMatchObject({ usos: 1, sala_membros: 4 });
 
   agora += 7 * DIA_MS - 1;
   expect(aceitar(semana, 'duda')).toBe(false);
   agora += 1;
-  expect([aceitar(semana, 'edu'), salas.conferirConvite(eterno).ok]).toEqual(['Convite expirado.', true]);
+  expect([aceitar(semana, 'edu'), salas.convites.conferirConvite(eterno).ok]).toEqual(['Convite expirado.', true]);
 
   for (let n = salas.idsDosMembros('s').length; n < 500; n++) cenario.entrar('s', `p${n}`);
   expect([aceitar(eterno, 'edu'), aceitar(eterno, 'ana')]).toEqual(['Essa sala está cheia.', true]);
 
-  const revogar = (codigo: unknown, quem: string) => aceita(salas.revogarConvite(codigo, quem));
+  const revogar = (codigo: unknown, quem: string) => aceita(salas.convites.revogarConvite(codigo, quem));
   expect([revogar(eterno, 'bia'), revogar(eterno, 'dona'), revogar(eterno, 'dona'), revogar(zero, 'ana')]).toEqual([
     'Você não pode revogar esse convite.',
     true,
     'Convite não encontrado.',
     true,
   ]);
-  expect(salas.listarConvites('s', 'bia').map(({ codigo }) => codigo)).toEqual([semana, unico, expect.anything()]);
-  expect(salas.listarConvites('s', 'edu')).toEqual([]);
+  expect(salas.convites.listarConvites('s', 'bia').map(({ codigo }) => codigo)).toEqual([
+    semana,
+    unico,
+    expect.anything(),
+  ]);
+  expect(salas.convites.listarConvites('s', 'edu')).toEqual([]);
 });

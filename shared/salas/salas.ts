@@ -1,14 +1,11 @@
-import { ID as BOT } from '../bot-musica.ts';
 import { corAoAcaso } from '../contas/registro.ts';
 import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
-import type { LinhaDaSala, Papel, Sala } from '../protocolo/registros.ts';
+import type { LinhaDaSala, Sala } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import { LIMITES, SalasBase } from './base.ts';
+import { LIMITES, naoEncontrada, SalasBase } from './base.ts';
 import { limpar } from './texto.ts';
-
-const naoEncontrada = () => falha('Sala não encontrada.');
 
 /** A sala em si: criar, mudar, silenciar e excluir. */
 export class SalasComVida extends SalasBase {
@@ -116,63 +113,6 @@ export class SalasComVida extends SalasBase {
       ? 'INSERT OR IGNORE INTO silenciadas (usuario_id, sala_id) VALUES (?, ?)'
       : 'DELETE FROM silenciadas WHERE usuario_id = ? AND sala_id = ?';
     this.db.prepare(sql).run(usuarioId, salaId);
-    return { ok: true };
-  }
-
-  temBotMusica(salaId: string): boolean {
-    return this.ehMembro(salaId, BOT);
-  }
-
-  definirBotMusica(salaId: string, quemPede: string, sim: boolean): Resultado<{ ativo: boolean }> {
-    const sala = this.buscar(salaId);
-    if (!sala || !this.ehMembro(salaId, quemPede)) return naoEncontrada();
-    if (sala.tipo === 'dm') return falha('O Bot de Música não entra em conversas diretas.');
-    if (!this.administra(salaId, quemPede)) {
-      return falha('Só o dono ou um admin da sala pode mexer no Bot de Música.');
-    }
-    if (sim) {
-      this.db
-        .prepare("INSERT OR IGNORE INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', ?)")
-        .run(salaId, BOT, this.now());
-    } else {
-      this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, BOT);
-    }
-    return { ok: true, ativo: sim };
-  }
-
-  /** Sair ou ser removido; as mensagens da pessoa ficam. Quem foi removido não volta por um convite que deixou feito. */
-  remover(salaId: string, quemPede: string, alvoId: string): Resultado<{ saiuSozinho: boolean }> {
-    const sala = this.buscar(salaId);
-    if (!sala) return naoEncontrada();
-    if (sala.tipo === 'dm') return falha('Não dá para sair de uma conversa direta.');
-    const alvo = this.papelDe(salaId, alvoId);
-    if (!alvo) return falha('Essa pessoa não está na sala.');
-    const saiuSozinho = quemPede === alvoId;
-    if (saiuSozinho && alvo === 'dono') return falha('O dono não pode sair: exclua a sala ou transfira a posse.');
-    if (!saiuSozinho) {
-      if (alvo === 'dono') return falha('Não dá para remover o dono.');
-      const quem = this.papelDe(salaId, quemPede);
-      const porCargo = this.cargos.pode(salaId, quemPede, 'expulsar') && this.cargos.acimaDe(salaId, quemPede, alvoId);
-      if (quem !== 'dono' && quem !== 'admin' && !porCargo) {
-        return falha('Você não tem permissão para remover essa pessoa.');
-      }
-      if (alvo === 'admin' && quem !== 'dono') return falha('Só o dono pode remover um admin.');
-    }
-    transacao(this.db, () => {
-      this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, alvoId);
-      if (saiuSozinho) return;
-      this.db.prepare('DELETE FROM convites WHERE sala_id = ? AND criado_por = ?').run(salaId, alvoId);
-    });
-    return { ok: true, saiuSozinho };
-  }
-
-  definirPapel(salaId: string, quemPede: string, alvoId: string, papel: unknown): Resultado {
-    const pedido = (['admin', 'membro'] satisfies Papel[]).find((valido) => valido === papel);
-    if (!pedido) return falha('Papel inválido.');
-    if (this.papelDe(salaId, quemPede) !== 'dono') return falha('Só o dono pode mudar papéis.');
-    if (!this.ehMembro(salaId, alvoId)) return falha('Essa pessoa não está na sala.');
-    if (quemPede === alvoId) return falha('O dono não muda o próprio papel.');
-    this.db.prepare('UPDATE membros SET papel = ? WHERE sala_id = ? AND usuario_id = ?').run(pedido, salaId, alvoId);
     return { ok: true };
   }
 }

@@ -19,7 +19,7 @@ export function trocarImagemDaSala(nucleo: Nucleo, sala: LinhaDaSala): void {
     titulo: `Imagem de ${sala.nome}`,
     sub: 'Aparece na barra de salas. É recortada em quadrado.',
     urlAtual: enderecoDaImagem(nucleo, sala),
-    token: plataforma.token() ?? undefined,
+    plataforma,
     aviso,
     aoSalvar: (blob) => mudar(enviarMidia(plataforma, { caminho, blob }), 'atualizada'),
     aoRemover: () => mudar(pedir('DELETE', caminho), 'removida'),

@@ -1,31 +1,17 @@
 import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
-import { ErroApi, textoDaFalha } from '../api.ts';
+import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Praca } from './praca.ts';
-
-export interface Caixa {
-  form: HTMLElement;
-  campo: HTMLInputElement;
-  /** A quem se responde. Quem não responde a ninguém não a usa. */
-  faixa: HTMLElement;
-  responder: (comentario: Comentario | null) => void;
-  /** Um comentário foi apagado, com as respostas dele: ninguém mais responde a eles. */
-  apagado: (comentario: Comentario) => void;
-  /** Nada se perde com ela. */
-  vazia: () => boolean;
-  /** Quem mostra a conversa. Ela se fecha e abre de novo, e a caixa continua a mesma. */
-  aoComentar: (comentario: Comentario) => void;
-}
+import { criarEnvioUnico } from './envio-unico.ts';
+import type { Caixa, Praca } from './praca.ts';
 
 /** A linha em que se comenta. */
 export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao): Caixa {
   const { pedir, pagina, aviso } = nucleo;
   let alvo: Comentario | null = null;
   let enviando = false;
-  /** Um envio que ficou sem resposta pode ter chegado. */
-  let semNoticia: { texto: string; depoisDe: number } | null = null;
+  const enviarUmaVez = criarEnvioUnico();
 
   const campo = el('input', {
     autocomplete: 'off',
@@ -69,19 +55,20 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     pintar();
   }
 
-  /** O que já chegou não se manda de novo. */
-  async function mandar(texto: string): Promise<{ comentario: Comentario; post: Publicacao }> {
+  function mandar(texto: string): Promise<{ comentario: Comentario; post: Publicacao }> {
     const caminho = `/comunidade/posts/${post.id}` as const;
-    if (semNoticia?.texto === texto) {
-      const { depoisDe } = semNoticia;
-      const { comentarios } = await pedir('GET', `${caminho}/comentarios`);
-      const comentario = comentarios.findLast(
-        (um) => um.id > depoisDe && um.texto === texto && um.autor.id === pagina.euId(),
-      );
-      if (comentario) return { comentario, ...(await pedir('GET', caminho)) };
-    }
-    semNoticia = { texto, depoisDe: Math.max(0, ...post.previa.map(({ id }) => id)) };
-    return pedir('POST', `${caminho}/comentarios`, alvo ? { texto, respostaA: alvo.id } : { texto });
+    return enviarUmaVez({
+      partes: [texto],
+      depoisDe: Math.max(0, ...post.previa.map(({ id }) => id)),
+      async procurar(depoisDe) {
+        const { comentarios } = await pedir('GET', `${caminho}/comentarios`);
+        const comentario = comentarios.findLast(
+          (um) => um.id > depoisDe && um.texto === texto && um.autor.id === pagina.euId(),
+        );
+        return comentario && { comentario, ...(await pedir('GET', caminho)) };
+      },
+      mandar: () => pedir('POST', `${caminho}/comentarios`, alvo ? { texto, respostaA: alvo.id } : { texto }),
+    });
   }
 
   async function enviar(evento: SubmitEvent): Promise<void> {
@@ -94,13 +81,11 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     campo.readOnly = true;
     try {
       const { comentario, post: comEle } = await mandar(texto);
-      semNoticia = null;
       campo.value = '';
       responder(null);
       atualizar(comEle);
       caixa.aoComentar(comentario);
     } catch (erro) {
-      if (erro instanceof ErroApi) semNoticia = null;
       aviso(textoDaFalha(erro), true);
     }
     enviando = false;

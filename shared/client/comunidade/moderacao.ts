@@ -1,8 +1,9 @@
 import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../../protocolo/comunidade.ts';
+import { botao } from '../botoes.ts';
 import { arrumar, el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
-import { confirmar, type OpcoesDeConfirmar } from '../ui/index.ts';
-import { guardarFoco } from './foco.ts';
+import { decidir } from '../lista.ts';
+import type { OpcoesDeConfirmar } from '../ui/index.ts';
 import { type CriarSecao, criarLeitura, type Secao } from './secao.ts';
 import { haQuanto, plural } from './textos.ts';
 import { vazio } from './vazio.ts';
@@ -60,7 +61,7 @@ interface Caso {
 /** O que foi denunciado e espera quem modera, e as contas já suspensas. */
 export const criarModeracao = ((praca, quadro): Moderacao => {
   const { nucleo } = praca;
-  const { pedir, tentar, pagina, plataforma, aviso, avatar } = nucleo;
+  const { pedir, pagina, plataforma, avatar } = nucleo;
   const area = el('div', { class: 'coluna moderacao' });
   const ler = criarLeitura(praca, quadro, 'moderacao', area);
   let casos = new Map<number, Caso>();
@@ -68,13 +69,12 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
-    const dica = 'Clique para ver ou esconder';
     const foto = el('img', { class: 'borrada', alt: 'Foto denunciada' });
     // Sem guardar: uma foto removida não fica neste aparelho.
     const endereco = `${plataforma.servidor}/api/comunidade/moderacao/posts/${id}/foto`;
     srcAutenticado(foto, endereco, plataforma.token() ?? undefined);
     const alternar = () => foto.classList.toggle('borrada');
-    return el('button', { type: 'button', class: 'denuncia-foto', title: dica, onclick: alternar }, foto);
+    return botao(foto, alternar, { class: 'denuncia-foto', title: 'Clique para ver ou esconder' });
   }
 
   const linhaDaDenuncia = ({ motivoNome, por, criado_em: criadaEm, detalhe }: ItemDaModeracao['denuncias'][number]) =>
@@ -90,33 +90,23 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
     const { autor } = post;
     let motivoDaPrimeira = '';
 
-    async function decidir({ acao, pergunta }: Decisao): Promise<void> {
-      if (pergunta && !(await confirmar(pergunta(autor.usuario)))) return;
-      const motivo = pergunta ? motivoDaPrimeira : '';
-      for (const botao of botoes) botao.disabled = true;
-      const resposta = await tentar(pedir('POST', `/comunidade/moderacao/posts/${post.id}`, { acao, motivo }));
-      for (const botao of botoes) botao.disabled = false;
-      if (!resposta) return;
-      // Um recarregar no meio da decisão já pode ter feito outro.
-      casos.get(post.id)?.elemento.remove();
-      casos.delete(post.id);
-      guardarFoco(quadro.corpo);
-      contar(resposta.pendentes);
-      aviso('Decisão aplicada.');
-      // Há mais uma conta na lista de baixo, uma fila de antes da decisão a traria de volta, ou não sobrou nada.
-      if (pergunta || lendo || casos.size === 0) carregar({ noLugar: true });
-    }
-    const botoes = DECISOES.map((decisao) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: decisao.acao === 'manter' ? 'btn btn-fantasma' : 'btn btn-perigo',
-          onclick: () => decidir(decisao),
+    const botoes = DECISOES.map(({ acao, texto, pergunta }) => {
+      const decisao = decidir(nucleo, {
+        pergunta: pergunta?.(autor.usuario),
+        pedir: () =>
+          pedir('POST', `/comunidade/moderacao/posts/${post.id}`, { acao, motivo: pergunta ? motivoDaPrimeira : '' }),
+        feito: 'Decisão aplicada.',
+        aplicar({ pendentes }) {
+          // Um recarregar no meio da decisão já pode ter feito outro.
+          casos.get(post.id)?.elemento.remove();
+          casos.delete(post.id);
+          contar(pendentes);
+          // Há mais uma conta na lista de baixo, uma fila de antes da decisão a traria de volta, ou não sobrou nada.
+          if (pergunta || lendo || casos.size === 0) carregar({ noLugar: true });
         },
-        decisao.texto,
-      ),
-    );
+      });
+      return botao(texto, decisao, { class: acao === 'manter' ? 'btn btn-fantasma' : 'btn btn-perigo' });
+    });
 
     const situacao = el('small');
     const motivos = el('ul', { class: 'denuncia-motivos' });
@@ -152,10 +142,11 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
   function linhaDoBanido(pessoa: PessoaBanida): HTMLElement {
     const { id, usuario, banido, banido_em: quando, banido_motivo: motivo } = pessoa;
     const oQue = banido === 'conta' ? 'Banida do Quorbel' : 'Suspensa da Comunidade';
-    async function liberar(): Promise<void> {
-      if (!(await confirmar({ titulo: `Liberar ${usuario} de novo?`, botao: 'Liberar' }))) return;
-      if (await tentar(pedir('POST', `/comunidade/moderacao/usuarios/${encodeURIComponent(id)}/desbanir`))) carregar();
-    }
+    const liberar = decidir(nucleo, {
+      pergunta: { titulo: `Liberar ${usuario} de novo?`, botao: 'Liberar' },
+      pedir: () => pedir('POST', `/comunidade/moderacao/usuarios/${encodeURIComponent(id)}/desbanir`),
+      aplicar: () => carregar(),
+    });
     return el(
       'div',
       { class: 'pessoa' },
@@ -166,11 +157,7 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
         el('span', { class: 'pessoa-nome' }, el('b', {}, etiqueta(pessoa))),
         el('small', {}, `${oQue} em ${DIA.format(quando)}${motivo ? ` — ${motivo}` : ''}`),
       ),
-      el(
-        'span',
-        { class: 'pessoa-acoes' },
-        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: liberar }, 'Desfazer'),
-      ),
+      el('span', { class: 'pessoa-acoes' }, botao('Desfazer', liberar)),
     );
   }
 

@@ -1,7 +1,6 @@
-import type { Publicacao } from '../../protocolo/comunidade.ts';
+import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
-import type { Caixa } from './caixa.ts';
 
 export type Aba = 'mural' | 'salas' | 'atividade' | 'minhas' | 'moderacao';
 
@@ -16,6 +15,21 @@ export interface Cartao {
   abrirComentarios: () => void;
   /** Sai da tela. No lugar dele pode ficar uma nota. */
   sair: (nota?: HTMLElement) => void;
+}
+
+/** Onde se escreve um comentário, guardada enquanto a conversa está fechada. */
+export interface Caixa {
+  form: HTMLElement;
+  campo: HTMLInputElement;
+  /** A quem se responde. Quem não responde a ninguém não a usa. */
+  faixa: HTMLElement;
+  responder: (comentario: Comentario | null) => void;
+  /** Um comentário foi apagado, com as respostas dele: ninguém mais responde a eles. */
+  apagado: (comentario: Comentario) => void;
+  /** Nada se perde com ela. */
+  vazia: () => boolean;
+  /** Quem mostra a conversa. Ela se fecha e abre de novo, e a caixa continua a mesma. */
+  aoComentar: (comentario: Comentario) => void;
 }
 
 /** O que quem liga a comunidade à página põe nas mãos dela. */

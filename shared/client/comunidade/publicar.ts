@@ -2,10 +2,11 @@ import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import { ligarColarEArrastar } from '../anexos/transferencia.ts';
-import { ErroApi, textoDaFalha } from '../api.ts';
+import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { ajustarAltura } from '../ui/index.ts';
+import { criarEnvioUnico } from './envio-unico.ts';
 import { guardarFoco } from './foco.ts';
 import type { Praca } from './praca.ts';
 import { ESCOLHA_UMA_FOTO, ehFoto, FOTOS_ACEITAS, FotoRecusada, prepararFoto } from './preparar-foto.ts';
@@ -22,8 +23,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
   const { plataforma, pagina, pedir, aviso, avatar } = praca.nucleo;
   let foto: File | null = null;
   let publicando = false;
-  /** Um envio que ficou sem resposta pode ter chegado. */
-  let semNoticia: { texto: string; arquivo: File | null; depoisDe: number } | null = null;
+  const enviarUmaVez = criarEnvioUnico();
 
   const campo = el('textarea', {
     rows: 1,
@@ -134,16 +134,21 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     }
   }
 
-  /** A publicação que um envio sem resposta deixou no ar: mandada de novo, ela estaria lá duas vezes. */
-  async function jaChegou(texto: string, arquivo: File | null): Promise<Publicacao | undefined> {
-    const antes = semNoticia;
-    semNoticia = { texto, arquivo, depoisDe: Math.max(0, ...praca.aVista().map(({ post }) => post.id)) };
-    if (antes?.texto !== texto || antes.arquivo !== arquivo) return undefined;
-    semNoticia = antes;
+  async function mandar(texto: string, leve: Blob | null): Promise<Publicacao> {
+    const { post } = await pedir('POST', '/comunidade/posts', { texto, comFoto: leve !== null });
+    if (!leve) return post;
+    try {
+      return await subir(post.id, 'foto', leve);
+    } catch (erro) {
+      // Sem a foto ela nunca iria ao ar.
+      pedir('DELETE', `/comunidade/posts/${post.id}`).catch(() => {});
+      throw erro;
+    }
+  }
+
+  async function procurar(texto: string, comFoto: boolean, depoisDe: number): Promise<Publicacao | undefined> {
     const { posts } = await pedir('GET', `/comunidade/usuarios/${encodeURIComponent(pagina.euId() ?? '')}/posts`);
-    return posts.find(
-      (post) => post.id > antes.depoisDe && post.texto === texto && (post.imagem !== null) === (arquivo !== null),
-    );
+    return posts.find((post) => post.id > depoisDe && post.texto === texto && (post.imagem !== null) === comFoto);
   }
 
   async function publicar(evento: SubmitEvent): Promise<void> {
@@ -152,19 +157,14 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     const arquivo = foto;
     if (publicando || (texto === '' && !arquivo)) return;
     ocupar(true);
-    let semFoto: Publicacao | null = null;
     try {
       const leve = arquivo && (await prepararFoto(arquivo));
-      let post = await jaChegou(texto, arquivo);
-      if (!post) {
-        ({ post } = await pedir('POST', '/comunidade/posts', { texto, comFoto: leve !== null }));
-        if (leve) {
-          semFoto = post;
-          post = await subir(post.id, 'foto', leve);
-          semFoto = null;
-        }
-      }
-      semNoticia = null;
+      const post = await enviarUmaVez({
+        partes: [texto, arquivo],
+        depoisDe: Math.max(0, ...praca.aVista().map((cartao) => cartao.post.id)),
+        procurar: (depoisDe) => procurar(texto, arquivo !== null, depoisDe),
+        mandar: () => mandar(texto, leve),
+      });
       ocupar(false);
       campo.value = '';
       escolherFoto(null);
@@ -172,9 +172,6 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       aoPublicar(post);
       if (arquivo && leve !== arquivo) subirOriginal(post, arquivo);
     } catch (erro) {
-      if (erro instanceof ErroApi && !semFoto) semNoticia = null;
-      // Sem a foto ela nunca iria ao ar.
-      if (semFoto) pedir('DELETE', `/comunidade/posts/${semFoto.id}`).catch(() => {});
       ocupar(false);
       aviso(textoDe(erro), true);
     }

@@ -1,5 +1,5 @@
-import { textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
+import { criarLeitor } from '../lista.ts';
 import type { Aba, Praca } from './praca.ts';
 
 /** O conteúdo de uma aba: feito uma vez, e lido de novo do servidor cada vez que ela se abre. */
@@ -25,25 +25,19 @@ export type CriarSecao = (praca: Praca, quadro: Quadro) => Secao;
  * mesma em que pé está.
  */
 export function criarLeitura(praca: Praca, { girar }: Quadro, aba: Aba, lista?: HTMLElement) {
-  let atual: Promise<unknown> | null = null;
   function dizer(texto: string): void {
     if (lista?.querySelector(':scope > :not(.espera)') === null) {
       lista.replaceChildren(el('p', { class: 'dica espera', role: 'status' }, texto));
     }
   }
-  return async <T>(pedido: Promise<T>): Promise<T | null | undefined> => {
-    const vale = () => pedido === atual && praca.visivel() && praca.aba() === aba;
-    atual = pedido;
+  function dizerFalha(texto: string): void {
+    praca.nucleo.aviso(texto, true);
+    dizer(texto);
+  }
+  const ler = criarLeitor(dizerFalha, () => praca.visivel() && praca.aba() === aba);
+  return <T>(pedido: Promise<T>): Promise<T | null | undefined> => {
     girar(pedido);
     dizer('Carregando…');
-    try {
-      const resposta = await pedido;
-      return vale() ? resposta : undefined;
-    } catch (erro) {
-      if (!vale()) return undefined;
-      praca.nucleo.aviso(textoDaFalha(erro), true);
-      dizer(textoDaFalha(erro));
-      return null;
-    }
+    return ler(pedido);
   };
 }

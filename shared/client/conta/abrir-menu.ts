@@ -2,9 +2,9 @@ import type { StatusEscolhido } from '../../protocolo/registros.ts';
 import { pintarCapa } from '../avatares.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { colocar } from '../ui/index.ts';
-import type { RecursosDaConta } from './index.ts';
 import { linhasDaConta } from './linhas.ts';
 import { criarMenuConta } from './menu.ts';
+import type { RecursosDaConta } from './recursos.ts';
 
 /** O menu da conta, em cima da foto que o abriu. */
 export function abrirMenuDaConta(

@@ -2,22 +2,11 @@ import { atualizarAvataresDe } from '../avatares.ts';
 import { apagarTudo } from '../cache-salas.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import type { Niveis } from '../niveis/index.ts';
 import { selo } from '../niveis/selo.ts';
-import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
-import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { confirmar } from '../ui/index.ts';
-
-/** As telas de outros recursos a que o menu da conta leva. */
-export interface RecursosDaConta {
-  notificacoes: Notificacoes;
-  niveis: Niveis;
-  transmissao: TransmissaoDaPagina;
-  /** Para onde vai quem escolhe algo que é só de quem doou. */
-  doar: () => void;
-}
+import type { RecursosDaConta } from './recursos.ts';
 
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
 export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {

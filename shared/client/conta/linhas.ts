@@ -3,8 +3,8 @@ import { alternarCursor, cursorLigado } from '../aparencia/cursor.ts';
 import { nomeDoTema } from '../aparencia/tema.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { trocarImagemDaConta } from './imagens.ts';
-import type { RecursosDaConta } from './index.ts';
 import type { LinhaDaConta } from './menu.ts';
+import type { RecursosDaConta } from './recursos.ts';
 
 const SO_DOADORES = '💜 Exclusivo para doadores';
 

@@ -31,7 +31,7 @@ const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digi
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
-  const { api, pagina, ligacao, casca, aviso, avatar } = nucleo;
+  const { api, plataforma, pagina, ligacao, casca, aviso, avatar } = nucleo;
   const { estado, euId, salaAtual, canalAtual } = pagina;
   const diarios = criarDiarios();
   const presenca = ligarPresenca(nucleo);
@@ -91,7 +91,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
   const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
-  ligarColarGlobal(receber);
+  ligarColarGlobal(receber, { seVazio: plataforma.areaDeTransferencia?.colarImagem });
 
   const cartoes: CartaoDoTexto[] = [];
   const opcoesDaMensagem = {

@@ -1,10 +1,12 @@
 import { expect, type Page, test } from '@playwright/test';
 import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
+import { DOACOES_POR_VEZ } from '../../regras/doadores.ts';
 
 declare global {
   interface Window {
     doacoes: typeof import('./doar.ts') &
       typeof import('./jornada.ts') &
+      typeof import('./painel.ts') &
       typeof import('./pix.ts') &
       typeof import('./placar.ts');
   }
@@ -13,9 +15,9 @@ declare global {
 async function abrir(page: Page): Promise<void> {
   await abrirBancada(
     page,
-    ['doar', 'jornada', 'pix', 'placar']
+    ['doar', 'jornada', 'painel', 'pix', 'placar']
       .map((nome) => `import * as ${nome} from './shared/client/doacoes/${nome}.ts';`)
-      .concat('window.doacoes = { ...doar, ...jornada, ...pix, ...placar };')
+      .concat('window.doacoes = { ...doar, ...jornada, ...painel, ...pix, ...placar };')
       .join('\n'),
   );
   await page.waitForFunction(() => 'doacoes' in window);
@@ -105,6 +107,34 @@ test('o placar só mostra a resposta da aba aberta, por mais que a outra demore'
   await expect(itens).toHaveCount(10);
   await page.evaluate('responder.mes()');
   await expect(itens.first()).toHaveText('🥇geral 0R$ 5,00');
+});
+
+test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', async ({ page }) => {
+  await abrir(page);
+  await page.evaluate((porVez) => {
+    const doacao = { centavos: 500, txid: 'QB', usuario: 'Bia', criado_em: 0, resolvido_em: null, estado: 'pendente' };
+    const primeiras = Array.from({ length: porVez }, (_, n) => ({ ...doacao, id: `d${n}` }));
+    const restos: (() => void)[] = [];
+    const pedir = async (_: string, caminho: string) => {
+      if (caminho.includes('confirmada')) return { doacoes: [] };
+      if (!caminho.includes('depois')) return { doacoes: primeiras };
+      await new Promise<void>((pronto) => restos.push(pronto));
+      return { doacoes: caminho.endsWith(`depois=d${porVez - 1}`) ? [{ ...doacao, id: 'ultima' }] : [] };
+    };
+    window.doacoes.abrirPainelDeDoacoes({ pedir } as never);
+    Object.assign(window, { restos });
+  }, DOACOES_POR_VEZ);
+  const linhas = page.locator('.painel-linha');
+  await expect(linhas).toHaveCount(DOACOES_POR_VEZ);
+  await page.evaluate('restos.pop()()');
+  await expect(linhas).toHaveCount(DOACOES_POR_VEZ + 1);
+
+  await page.getByRole('button', { name: 'Esperando' }).click();
+  await page.waitForFunction('restos.length === 1');
+  await page.getByRole('button', { name: 'Confirmadas' }).click();
+  await expect(page.getByText('Nada aqui.')).toBeVisible();
+  await page.evaluate('restos.pop()()');
+  await expect(linhas).toHaveCount(0);
 });
 
 /** Um Pix que se confirma sozinho, num tempo parado, e quantas vezes se perguntou por ele. */

@@ -4,7 +4,7 @@ import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { seloDoador } from '../selos.ts';
 import { modal } from '../ui/index.ts';
-import type { Caminhos } from './index.ts';
+import type { Caminhos } from './caminhos.ts';
 import { jornada } from './jornada.ts';
 import { criarMinhas } from './minhas.ts';
 import { criarPix } from './pix.ts';

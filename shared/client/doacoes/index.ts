@@ -3,16 +3,11 @@ import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abridor, anunciarGuardados, comFolha } from '../recompensas/tela.ts';
 import { criarFila } from '../ui/index.ts';
+import type { Caminhos } from './caminhos.ts';
 
 const CORACAO = svgIcone(
   '<path d="M12 19.5S4.5 15 4.5 9.6A3.9 3.9 0 0 1 12 7.8a3.9 3.9 0 0 1 7.5 1.8C19.5 15 12 19.5 12 19.5z"/>',
 );
-
-/** Aonde uma doação leva depois. Um que falta não é oferecido. */
-export interface Caminhos {
-  abrirFundos?: () => void;
-  abrirLoja?: () => void;
-}
 
 /** O botão 💜, e o agradecimento a quem doou. */
 export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {

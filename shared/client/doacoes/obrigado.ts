@@ -3,7 +3,7 @@ import { infoNivel, reais } from '../../regras/doadores.ts';
 import { numero } from '../../regras/niveis.ts';
 import { el } from '../dom.ts';
 import type { AcaoDoModal, OpcoesDoModal } from '../ui/index.ts';
-import type { Caminhos } from './index.ts';
+import type { Caminhos } from './caminhos.ts';
 import { jornada } from './jornada.ts';
 
 const ESCONDER = 'Dá para esconder a tag quando quiser, no 💜 da barra de salas.';

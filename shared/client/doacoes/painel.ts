@@ -1,81 +1,45 @@
 import type { DoacaoNoPainel, EstadoDaDoacao } from '../../protocolo/rotas.ts';
 import { DOACOES_POR_VEZ, dataHora, reais } from '../../regras/doadores.ts';
-import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
+import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { confirmar, modal } from '../ui/index.ts';
+import { modal } from '../ui/index.ts';
 import { criarAbas } from './abas.ts';
 
 /** As doações que o fundador confere no extrato do banco. */
-export function abrirPainelDeDoacoes({ pedir, tentar, aviso }: Nucleo): void {
-  const lista = el('div', { class: 'painel-lista' });
-  const dizer = (texto: string) => lista.replaceChildren(el('p', { class: 'vazio' }, texto));
-  let vez = 0;
+export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
+  const { pedir } = nucleo;
 
   function linha(doacao: DoacaoNoPainel): HTMLElement {
     const { id, centavos, txid, estado, usuario, codigo, criado_em: criadoEm, resolvido_em: resolvidoEm } = doacao;
     const valor = reais(centavos);
     const caminho = `/admin/doacoes/${encodeURIComponent(id)}` as const;
+    const aplicar = (): void => lista.tirar(item);
 
-    async function resolver(
-      pergunta: Parameters<typeof confirmar>[0],
-      pedido: () => Promise<unknown>,
-      feito: string,
-    ): Promise<void> {
-      if (!(await confirmar({ ...pergunta, cancelar: 'Voltar' }))) return;
-      for (const botao of botoes) botao.disabled = true;
-      if (await tentar(pedido())) {
-        item.remove();
-        if (!lista.hasChildNodes()) dizer('Nada aqui.');
-        aviso(feito);
-      }
-      for (const botao of botoes) botao.disabled = false;
-    }
-
-    const botoes =
-      estado === 'pendente'
-        ? [
-            el(
-              'button',
-              {
-                type: 'button',
-                class: 'btn btn-primario',
-                title: 'O Pix caiu no extrato',
-                onclick: () =>
-                  resolver(
-                    {
-                      titulo: 'Confirmar doação?',
-                      texto: `Confirmar ${valor} de ${usuario}? Confira no extrato o valor e o identificador ${txid}.`,
-                      botao: 'Confirmar',
-                    },
-                    () => pedir('POST', `${caminho}/confirmar`),
-                    `${usuario} agora é doador oficial. 💜`,
-                  ),
-              },
-              'Confirmar',
-            ),
-            el(
-              'button',
-              {
-                type: 'button',
-                class: 'btn btn-fantasma',
-                title: 'O Pix não caiu (ou foi engano)',
-                onclick: () =>
-                  resolver(
-                    {
-                      titulo: 'Cancelar doação?',
-                      texto: `Cancelar a doação de ${usuario} (${valor})?`,
-                      botao: 'Cancelar doação',
-                      perigo: true,
-                    },
-                    () => pedir('POST', `${caminho}/cancelar`),
-                    'Doação cancelada.',
-                  ),
-              },
-              'Cancelar',
-            ),
-          ]
-        : [];
+    const confirmar = decidir(nucleo, {
+      pergunta: {
+        titulo: 'Confirmar doação?',
+        texto: `Confirmar ${valor} de ${usuario}? Confira no extrato o valor e o identificador ${txid}.`,
+        botao: 'Confirmar',
+        cancelar: 'Voltar',
+      },
+      pedir: () => pedir('POST', `${caminho}/confirmar`),
+      feito: `${usuario} agora é doador oficial. 💜`,
+      aplicar,
+    });
+    const cancelar = decidir(nucleo, {
+      pergunta: {
+        titulo: 'Cancelar doação?',
+        texto: `Cancelar a doação de ${usuario} (${valor})?`,
+        botao: 'Cancelar doação',
+        perigo: true,
+        cancelar: 'Voltar',
+      },
+      pedir: () => pedir('POST', `${caminho}/cancelar`),
+      feito: 'Doação cancelada.',
+      aplicar,
+    });
     const item = el(
       'div',
       { class: 'pessoa painel-linha' },
@@ -91,28 +55,27 @@ export function abrirPainelDeDoacoes({ pedir, tentar, aviso }: Nucleo): void {
           resolvidoEm !== null && ` · resolvido em ${dataHora(resolvidoEm)}`,
         ),
       ),
-      botoes.length > 0 && el('span', { class: 'pessoa-acoes' }, ...botoes),
+      estado === 'pendente' &&
+        el(
+          'span',
+          { class: 'pessoa-acoes' },
+          botao('Confirmar', confirmar, { class: 'btn btn-primario', title: 'O Pix caiu no extrato' }),
+          botao('Cancelar', cancelar, { title: 'O Pix não caiu (ou foi engano)' }),
+        ),
     );
     return item;
   }
+  const lista = criarLista({ linha, nada: 'Nada aqui.' });
 
   async function carregar(estado: EstadoDaDoacao): Promise<void> {
-    const minha = ++vez;
-    dizer('Carregando…');
-    try {
-      let { doacoes } = await pedir('GET', `/admin/doacoes?estado=${estado}`);
-      if (minha !== vez) return;
-      if (doacoes.length === 0) dizer('Nada aqui.');
-      else lista.replaceChildren(...doacoes.map(linha));
-      // As que ninguém pagou ficam na frente: a que acaba de cair no extrato pode ser a última de todas.
-      while (estado === 'pendente' && doacoes.length === DOACOES_POR_VEZ) {
-        const depois = encodeURIComponent(doacoes.at(-1)?.id ?? '');
-        ({ doacoes } = await pedir('GET', `/admin/doacoes?estado=${estado}&depois=${depois}`));
-        if (minha !== vez || !lista.isConnected) return;
-        lista.append(...doacoes.map(linha));
-      }
-    } catch (erro) {
-      if (minha === vez) dizer(textoDaFalha(erro));
+    const caminho = `/admin/doacoes?estado=${estado}` as const;
+    let lidas = await lista.ler(pedir('GET', caminho));
+    if (lidas) lista.mostrar(lidas.doacoes);
+    // As que ninguém pagou ficam na frente: a que acaba de cair no extrato pode ser a última de todas.
+    while (estado === 'pendente' && lidas?.doacoes.length === DOACOES_POR_VEZ) {
+      const depois = encodeURIComponent(lidas.doacoes.at(-1)?.id ?? '');
+      lidas = await lista.lerMais(pedir('GET', `${caminho}&depois=${depois}`));
+      if (lidas) lista.elemento.append(...lidas.doacoes.map(linha));
     }
   }
   const abas = criarAbas(
@@ -135,7 +98,7 @@ export function abrirPainelDeDoacoes({ pedir, tentar, aviso }: Nucleo): void {
         'Doações pelo Mercado Pago se confirmam sozinhas. As que ficam aqui esperando são de Pix direto na chave: confira no extrato o valor e o identificador (QB…) e confirme.',
       ),
       abas.barra,
-      lista,
+      lista.elemento,
     ),
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });

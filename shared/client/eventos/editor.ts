@@ -1,4 +1,5 @@
 import type { Evento } from '../../protocolo/registros.ts';
+import type { PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -7,7 +8,8 @@ import { criarPalco } from '../recompensas/palco.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { CORES, colorir } from './cores.ts';
 import { MODELOS, type Modelo, modeloDaVez, paraCampo, premioSugerido } from './modelos.ts';
-import type { DadosDoEvento } from './painel.ts';
+
+export type DadosDoEvento = Partial<PedidoDaRota<'POST /admin/eventos'>>;
 
 const ICONE = '🎉';
 

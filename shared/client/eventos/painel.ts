@@ -1,81 +1,61 @@
-import type { EventoNoPainel, PedidoDaRota } from '../../protocolo/rotas.ts';
+import type { EventoNoPainel } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
-import { textoDaFalha } from '../api.ts';
-import { el, refazer } from '../dom.ts';
+import { botao } from '../botoes.ts';
+import { el } from '../dom.ts';
+import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { provar } from '../recompensas/palco.ts';
-import { confirmar, modal } from '../ui/index.ts';
-import { editarEvento } from './editor.ts';
+import { modal } from '../ui/index.ts';
+import { type DadosDoEvento, editarEvento } from './editor.ts';
 import { meta, quando } from './textos.ts';
 
-export type DadosDoEvento = Partial<PedidoDaRota<'POST /admin/eventos'>>;
-
-function situacao({ ativo, inicio, fim }: EventoNoPainel, agora: number): string {
+function situacao({ ativo, inicio, fim }: EventoNoPainel): string {
+  const agora = Date.now();
   if (!ativo) return 'desligado';
   if (fim <= agora) return 'terminou';
   return inicio > agora ? 'agendado' : '🔴 rolando agora';
 }
 
 /** Por onde o fundador planeja os eventos. */
-export function abrirPainelDeEventos(nucleo: Nucleo, { recarregar }: { recarregar: () => Promise<void> }): void {
+export async function abrirPainelDeEventos(
+  nucleo: Nucleo,
+  { recarregar }: { recarregar: () => Promise<void> },
+): Promise<void> {
   const { pagina, pedir, tentar, aviso } = nucleo;
-  const lista = el('div', { class: 'painel-lista' });
-  const dizer = (texto: string) => lista.replaceChildren(el('p', { class: 'vazio' }, texto));
 
+  function mudou({ eventos }: { eventos: EventoNoPainel[] }): void {
+    lista.mostrar(eventos);
+    recarregar();
+  }
   /** Se deu certo. */
   async function salvar(dados: DadosDoEvento): Promise<boolean> {
     const salvo = await tentar(pedir('POST', '/admin/eventos', dados));
     if (!salvo) return false;
     const { nome, icone, ativo } = salvo.evento;
     aviso(ativo ? `Evento ${nome} salvo e ligado. ${icone}` : `Evento ${nome} salvo (desligado).`);
-    desenhar(salvo.eventos);
-    recarregar();
+    mudou(salvo);
     return true;
   }
-  async function ligarOuDesligar(botao: HTMLButtonElement, evento: EventoNoPainel): Promise<void> {
-    const { participantes, premiados, ...dados } = evento;
-    botao.disabled = true;
-    await salvar({ ...dados, ativo: !evento.ativo });
-    botao.disabled = false;
-  }
-  async function apagar(botao: HTMLButtonElement, { id, nome }: EventoNoPainel): Promise<void> {
-    const sim = await confirmar({
-      titulo: `Apagar o evento ${nome}?`,
-      texto: 'O progresso de todo mundo nele some. Quem já ganhou a borda continua com ela.',
-      botao: 'Apagar',
-      perigo: true,
-    });
-    if (!sim) return;
-    botao.disabled = true;
-    const apagado = await tentar(pedir('DELETE', `/admin/eventos/${encodeURIComponent(id)}`));
-    botao.disabled = false;
-    if (!apagado) return;
-    desenhar(apagado.eventos);
-    recarregar();
-  }
 
-  function linha(evento: EventoNoPainel, agora: number): HTMLElement {
-    const { id, nome, icone, inicio, fim, minutos, ativo, participantes, premiados } = evento;
+  function linha(evento: EventoNoPainel): HTMLElement {
+    const { participantes, premiados, ...dados } = evento;
+    const { id, nome, icone, inicio, fim, minutos, ativo } = dados;
     const { eu } = pagina.estado;
     const borda = especialPorId(evento.premio);
-    const botao = (
-      oQue: string,
-      texto: string,
-      aoClicar: (botao: HTMLButtonElement) => unknown,
-      classe = 'btn-fantasma',
-    ) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: `btn ${classe}`,
-          'data-id': `${oQue} ${id}`,
-          'aria-label': `${texto}: ${nome}`,
-          onclick: ({ currentTarget }: MouseEvent) => aoClicar(currentTarget as HTMLButtonElement),
-        },
-        texto,
-      );
+    const fazer = (oQue: string, texto: string, aoClicar: (evento: MouseEvent) => unknown, classe = 'btn-fantasma') =>
+      botao(texto, aoClicar, { class: `btn ${classe}`, 'data-id': `${oQue} ${id}`, 'aria-label': `${texto}: ${nome}` });
+    const ligarOuDesligar = decidir(nucleo, { pedir: () => salvar({ ...dados, ativo: !ativo }) });
+    const apagar = decidir(nucleo, {
+      pergunta: {
+        titulo: `Apagar o evento ${nome}?`,
+        texto: 'O progresso de todo mundo nele some. Quem já ganhou a borda continua com ela.',
+        botao: 'Apagar',
+        perigo: true,
+      },
+      pedir: () => pedir('DELETE', `/admin/eventos/${encodeURIComponent(id)}`),
+      aplicar: mudou,
+    });
     return el(
       'div',
       { class: `pessoa painel-linha${ativo ? '' : ' fora'}` },
@@ -84,7 +64,7 @@ export function abrirPainelDeEventos(nucleo: Nucleo, { recarregar }: { recarrega
         'span',
         { class: 'pessoa-texto' },
         el('span', { class: 'pessoa-nome' }, el('b', {}, `${icone} ${nome}`)),
-        el('small', {}, `${quando(inicio)} até ${quando(fim)} · ${situacao(evento, agora)}`),
+        el('small', {}, `${quando(inicio)} até ${quando(fim)} · ${situacao(evento)}`),
         el(
           'small',
           {},
@@ -94,21 +74,13 @@ export function abrirPainelDeEventos(nucleo: Nucleo, { recarregar }: { recarrega
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botao('editar', 'Editar', () => editarEvento(nucleo, evento, salvar)),
-        botao('ligar', ativo ? 'Desligar' : 'Ligar', (este) => ligarOuDesligar(este, evento)),
-        botao('apagar', 'Apagar', (este) => apagar(este, evento), 'btn-perigo'),
+        fazer('editar', 'Editar', () => editarEvento(nucleo, evento, salvar)),
+        fazer('ligar', ativo ? 'Desligar' : 'Ligar', ligarOuDesligar),
+        fazer('apagar', 'Apagar', apagar, 'btn-perigo'),
       ),
     );
   }
-  function desenhar(eventos: EventoNoPainel[]): void {
-    const agora = Date.now();
-    if (eventos.length === 0) dizer('Nenhum evento ainda.');
-    else
-      refazer(
-        lista,
-        eventos.map((evento) => linha(evento, agora)),
-      );
-  }
+  const lista = criarLista({ linha, nada: 'Nenhum evento ainda.' });
 
   const corpo = el(
     'div',
@@ -121,23 +93,18 @@ export function abrirPainelDeEventos(nucleo: Nucleo, { recarregar }: { recarrega
     el(
       'div',
       {},
-      el(
-        'button',
-        { type: 'button', class: 'btn btn-primario', onclick: () => editarEvento(nucleo, null, salvar) },
-        '➕ Novo evento',
-      ),
+      botao('➕ Novo evento', () => editarEvento(nucleo, null, salvar), { class: 'btn btn-primario' }),
     ),
-    lista,
+    lista.elemento,
   );
-  dizer('Carregando…');
   modal({
     titulo: '📅 Gerenciar eventos',
     largo: true,
     conteudo: corpo,
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });
-  pedir('GET', '/admin/eventos').then(
-    ({ eventos }) => desenhar(eventos),
-    (falha) => corpo.replaceChildren(el('p', { class: 'vazio' }, textoDaFalha(falha))),
-  );
+  const resposta = await lista.ler(pedir('GET', '/admin/eventos'));
+  if (resposta) lista.mostrar(resposta.eventos);
+  // Sem a lista não há do que cuidar: fica só o que deu errado.
+  else if (resposta === null) corpo.replaceChildren(...lista.elemento.childNodes);
 }

@@ -52,7 +52,7 @@ function prenderEm(elemento: HTMLElement): () => void {
 
 /** As transmissões acima da conversa: as que a pessoa vê e a dela. */
 export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
-  const { pagina, ligacao, casca, aviso } = nucleo;
+  const { plataforma, pagina, ligacao, casca, aviso } = nucleo;
   const { estado } = pagina;
 
   const grade = el('div', { class: 'mural', id: 'mural' });
@@ -81,10 +81,15 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     ),
   );
   const minha = criarMinhaTela(nucleo, transmissao.tela);
-  const altura = criarDivisor([grade, minha.video], () => {
-    if (palco.classList.contains('aberto')) return grade;
-    // Pausada, a prévia guarda o lugar dela.
-    return minha.painel.hidden ? null : minha.video;
+  const altura = criarDivisor({
+    coluna: casca.conversa,
+    videos: [grade, minha.video],
+    aVista() {
+      if (palco.classList.contains('aberto')) return grade;
+      // Pausada, a prévia guarda o lugar dela.
+      return minha.painel.hidden ? null : minha.video;
+    },
+    medida: plataforma.medidaDoPalco,
   });
   const faixa = criarFaixa(nucleo, assistir);
   casca.cena.append(palco, minha.painel);

@@ -11,11 +11,19 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha } from '../presenca.ts';
 import { selos } from '../selos.ts';
 import { comoBotao } from '../ui/index.ts';
-import { criarControleDeVolume } from '../voz/volume.ts';
+import { criarControleDeVolume, type OpcoesDoVolume } from '../voz/volume.ts';
 import { colunaDeAtividades } from './atividades.ts';
-import type { OpcoesDoPerfil } from './index.ts';
 import { campoDeMensagem } from './mensagem.ts';
 import { acharPessoa, type PessoaDoCartao } from './pessoa.ts';
+
+export interface OpcoesDoPerfil {
+  abrirDmCom: (usuarioId: string) => Promise<unknown>;
+  /** Liga para um amigo. */
+  chamar?: (usuarioId: string) => void;
+  /** Só o fundador dá presentes, a si também. */
+  darPresente?: (pessoa: PessoaDoCartao) => void;
+  voz: { volume: OpcoesDoVolume };
+}
 
 interface Pedido {
   usuarioId: string;

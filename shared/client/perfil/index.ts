@@ -1,5 +1,5 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { VozDaPagina } from '../voz/index.ts';
+import type { OpcoesDoPerfil } from './cartao.ts';
 import type { PessoaDoCartao } from './pessoa.ts';
 
 /**
@@ -13,15 +13,6 @@ export type AbrirPerfil = (
   vista?: Omit<PessoaDoCartao, 'id'>,
   aoConversar?: () => void,
 ) => void;
-
-export interface OpcoesDoPerfil {
-  abrirDmCom: (usuarioId: string) => Promise<unknown>;
-  /** Liga para um amigo. */
-  chamar?: (usuarioId: string) => void;
-  /** Só o fundador dá presentes, a si também. */
-  darPresente?: (pessoa: PessoaDoCartao) => void;
-  voz: Pick<VozDaPagina, 'volume'>;
-}
 
 export function ligarPerfil(nucleo: Nucleo, opcoes: OpcoesDoPerfil): AbrirPerfil {
   return async (usuarioId, ancora, vista, aoConversar) => {

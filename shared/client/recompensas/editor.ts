@@ -1,4 +1,4 @@
-import type { ItemDoPainelDaLoja } from '../../protocolo/rotas.ts';
+import type { ItemDoPainelDaLoja, PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { enviarMidia } from '../anexos/enviar.ts';
 import { el } from '../dom.ts';
@@ -7,8 +7,9 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { prepararArte } from './arte.ts';
 import { area, campo, entrada, ladoALado, marca } from './campos.ts';
-import type { DadosDoItem } from './painel.ts';
 import { provar } from './palco.ts';
+
+export type DadosDoItem = Partial<PedidoDaRota<'POST /admin/loja/itens'>>;
 
 const PADRAO = { cor: '#ff7a1a', faisca: '#ffe2a8', preco: 5000 } as const;
 

@@ -89,10 +89,10 @@ export function ligarRecompensas(
   ligacao.ouvir('loja:novidade', ({ id }) => {
     novidades.por(id);
     if (document.hasFocus()) return;
-    notificacoes.mostrar(
-      '✨ Nova borda nas Recompensas!',
-      'Uma borda nova acabou de chegar. Venha ver como fica na sua foto!',
-    );
+    notificacoes.mostrar({
+      titulo: '✨ Nova borda nas Recompensas!',
+      corpo: 'Uma borda nova acabou de chegar. Venha ver como fica na sua foto!',
+    });
   });
 
   return {

@@ -1,15 +1,14 @@
 import type { ItemDaLoja } from '../../protocolo/registros.ts';
-import type { ItemDoPainelDaLoja, PedidoDaRota, RespostaDaRota } from '../../protocolo/rotas.ts';
+import type { ItemDoPainelDaLoja, RespostaDaRota } from '../../protocolo/rotas.ts';
 import { numero } from '../../regras/niveis.ts';
-import { textoDaFalha } from '../api.ts';
-import { el, refazer } from '../dom.ts';
+import { botao } from '../botoes.ts';
+import { el } from '../dom.ts';
+import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { confirmar, modal } from '../ui/index.ts';
-import { editarItem } from './editor.ts';
+import { modal } from '../ui/index.ts';
+import { type DadosDoItem, editarItem } from './editor.ts';
 import { provar } from './palco.ts';
 import { mostrarPrompt } from './prompt.ts';
-
-export type DadosDoItem = Partial<PedidoDaRota<'POST /admin/loja/itens'>>;
 
 const PROMPT = '📋 Prompt do ChatGPT';
 const NOVO = '➕ Novo item';
@@ -21,13 +20,15 @@ const PASSOS = [
 ];
 
 /** Por onde o fundador cuida da loja. */
-export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens: ItemDaLoja[]) => void }): void {
+export async function abrirPainelDaLoja(
+  nucleo: Nucleo,
+  { aplicar }: { aplicar: (itens: ItemDaLoja[]) => void },
+): Promise<void> {
   const { pagina, pedir, tentar, aviso } = nucleo;
-  const lista = el('div', { class: 'painel-lista' }, el('p', { class: 'vazio' }, 'Carregando…'));
 
   function mudou({ itens, catalogo }: Omit<RespostaDaRota<'DELETE /admin/loja/itens/:id'>, 'ok'>): void {
     aplicar(catalogo);
-    desenhar(itens);
+    lista.mostrar(itens);
   }
   /** Se deu certo. */
   async function salvar(dados: DadosDoItem): Promise<boolean> {
@@ -39,43 +40,25 @@ export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens
     else aviso(dados.aVenda ? '🐉 Item novo na vitrine!' : 'Item novo guardado, fora da vitrine.');
     return true;
   }
-  async function apagar(botao: HTMLButtonElement, { id, nome }: ItemDoPainelDaLoja): Promise<void> {
-    const sim = await confirmar({
-      titulo: `Apagar ${nome}?`,
-      texto: `${nome} sai das Recompensas de vez, com a arte. Ninguém resgatou ainda.`,
-      botao: 'Apagar',
-      perigo: true,
-    });
-    if (!sim) return;
-    botao.disabled = true;
-    const apagado = await tentar(pedir('DELETE', `/admin/loja/itens/${encodeURIComponent(id)}`));
-    botao.disabled = false;
-    if (!apagado) return;
-    mudou(apagado);
-    aviso('Item apagado.');
-  }
-  async function trocarDeLugar(botao: HTMLButtonElement, item: ItemDoPainelDaLoja): Promise<void> {
-    const { id, nome, descricao, cor, faisca, preco, aVenda } = item;
-    botao.disabled = true;
-    await salvar({ id, nome, descricao, cor, preco, aVenda: !aVenda, ...(faisca !== null && { faisca }) });
-    botao.disabled = false;
-  }
 
   function linha(item: ItemDoPainelDaLoja): HTMLElement {
-    const { id, nome, preco, aVenda, embutido, donos, vendas } = item;
+    const { id, nome, descricao, cor, faisca, preco, aVenda, embutido, donos, vendas } = item;
     const { eu } = pagina.estado;
-    const botao = (texto: string, classe: string, aoClicar: (botao: HTMLButtonElement) => unknown) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: `btn ${classe}`,
-          'data-id': `${id} ${classe} ${texto === 'Editar'}`,
-          'aria-label': `${texto}: ${nome}`,
-          onclick: ({ currentTarget }: MouseEvent) => aoClicar(currentTarget as HTMLButtonElement),
-        },
-        texto,
-      );
+    const dados = { id, nome, descricao, cor, preco, ...(faisca !== null && { faisca }) };
+    const fazer = (oQue: string, texto: string, aoClicar: (evento: MouseEvent) => unknown, classe = 'btn-fantasma') =>
+      botao(texto, aoClicar, { class: `btn ${classe}`, 'data-id': `${oQue} ${id}`, 'aria-label': `${texto}: ${nome}` });
+    const trocarDeLugar = decidir(nucleo, { pedir: () => salvar({ ...dados, aVenda: !aVenda }) });
+    const apagar = decidir(nucleo, {
+      pergunta: {
+        titulo: `Apagar ${nome}?`,
+        texto: `${nome} sai das Recompensas de vez, com a arte. Ninguém resgatou ainda.`,
+        botao: 'Apagar',
+        perigo: true,
+      },
+      pedir: () => pedir('DELETE', `/admin/loja/itens/${encodeURIComponent(id)}`),
+      feito: 'Item apagado.',
+      aplicar: mudou,
+    });
     return el(
       'div',
       { class: `pessoa painel-linha${aVenda ? '' : ' fora'}` },
@@ -98,13 +81,13 @@ export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botao('Editar', 'btn-fantasma', () => editarItem(nucleo, item, salvar)),
-        botao(aVenda ? 'Tirar da vitrine' : 'Pôr na vitrine', 'btn-fantasma', (este) => trocarDeLugar(este, item)),
-        !embutido && donos === 0 && botao('Apagar', 'btn-perigo', (este) => apagar(este, item)),
+        fazer('editar', 'Editar', () => editarItem(nucleo, item, salvar)),
+        fazer('trocar', aVenda ? 'Tirar da vitrine' : 'Pôr na vitrine', trocarDeLugar),
+        !embutido && donos === 0 && fazer('apagar', 'Apagar', apagar, 'btn-perigo'),
       ),
     );
   }
-  const desenhar = (itens: ItemDoPainelDaLoja[]) => refazer(lista, itens.map(linha));
+  const lista = criarLista({ linha, nada: 'Nada aqui.' });
 
   const corpo = el(
     'div',
@@ -112,12 +95,8 @@ export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens
     el(
       'div',
       { class: 'painel-botoes' },
-      el(
-        'button',
-        { type: 'button', class: 'btn btn-primario', onclick: () => editarItem(nucleo, null, salvar) },
-        NOVO,
-      ),
-      el('button', { type: 'button', class: 'btn btn-fantasma', onclick: () => mostrarPrompt(nucleo) }, PROMPT),
+      botao(NOVO, () => editarItem(nucleo, null, salvar), { class: 'btn btn-primario' }),
+      botao(PROMPT, () => mostrarPrompt(nucleo)),
     ),
     el(
       'details',
@@ -125,7 +104,7 @@ export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens
       el('summary', {}, 'Como criar uma borda nova'),
       el('ol', {}, ...PASSOS.map((passo) => el('li', {}, passo))),
     ),
-    lista,
+    lista.elemento,
   );
   modal({
     titulo: '⚙️ Gerenciar Recompensas',
@@ -134,8 +113,8 @@ export function abrirPainelDaLoja(nucleo: Nucleo, { aplicar }: { aplicar: (itens
     conteudo: corpo,
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });
-  pedir('GET', '/admin/loja').then(
-    ({ itens }) => desenhar(itens),
-    (falha) => corpo.replaceChildren(el('p', { class: 'vazio' }, textoDaFalha(falha))),
-  );
+  const resposta = await lista.ler(pedir('GET', '/admin/loja'));
+  if (resposta) lista.mostrar(resposta.itens);
+  // Sem a lista não há do que cuidar: fica só o que deu errado.
+  else if (resposta === null) corpo.replaceChildren(...lista.elemento.childNodes);
 }

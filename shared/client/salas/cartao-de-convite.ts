@@ -1,13 +1,42 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { iniciaisDe } from '../../regras/texto.ts';
-import { textoDaFalha } from '../api.ts';
+import { ErroApi, textoDaFalha } from '../api.ts';
 import { el } from '../dom.ts';
+import { partesComLinks } from '../links.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
 const RE_CONVITE = /\/convite\/([a-z\d]{4,16})\b/i;
 
+/** Os que outros sites escrevem do mesmo jeito, e o servidor já disse que não conhece. */
+const desconhecidos = new Set<string>();
+
 /** O código do primeiro convite de um texto, como o servidor o conhece. */
-export const conviteNoTexto = (texto: string): string | null => RE_CONVITE.exec(texto)?.[1]?.toUpperCase() ?? null;
+export function conviteNoTexto(texto: string): string | null {
+  const codigo = RE_CONVITE.exec(texto)?.[1]?.toUpperCase() ?? null;
+  return codigo !== null && desconhecidos.has(codigo) ? null : codigo;
+}
+
+/**
+ * Se o endereço com jeito de convite é um. Num link daqui é sempre; no de outro site só o servidor sabe, porque o nosso
+ * pode ter mudado de endereço.
+ */
+export function ehConvite(
+  texto: string,
+  codigo: string,
+  { pedir, plataforma }: Pick<Nucleo, 'pedir' | 'plataforma'>,
+): true | Promise<boolean> {
+  const link = partesComLinks(texto).find((parte) => 'href' in parte && conviteNoTexto(parte.href) === codigo);
+  const nosso = new URL(`${plataforma.servidor}/`, location.href).host;
+  if (!link || !('href' in link) || new URL(link.href).host === nosso) return true;
+  return pedir('GET', `/convites/${encodeURIComponent(codigo)}`).then(
+    () => true,
+    (erro) => {
+      const conhecido = !(erro instanceof ErroApi) || erro.corpo?.codigo !== 'desconhecido';
+      if (!conhecido) desconhecidos.add(codigo);
+      return conhecido;
+    },
+  );
+}
 
 /** O cartão de um convite mandado numa conversa: entra-se na sala sem sair dela. */
 export function cartaoDeConvite(

@@ -6,14 +6,13 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import { convidarAmigos } from './convidar.ts';
 import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
-export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
+export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  const { adicionarSala } = criarEntradas(nucleo, {
+  const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
       // Sem a lista nova, a sala se abre do mesmo jeito.
       await carregarSalas().catch(() => {});
@@ -55,6 +54,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
+  const convidar = async (sala: LinhaDaSala) => (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo);
   async function configurar(salaId: string): Promise<void> {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
@@ -66,6 +66,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
     (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
+  async function porBot(salaId: string): Promise<void> {
+    if (!(await tentar(pedir('POST', `/salas/${salaId}/bot-musica`)))) return;
+    aviso('Bot de Música adicionado! Entre num canal de voz e digite /play <música> no chat.');
+  }
   async function tirarBot(salaId: string): Promise<void> {
     if (await tentar(pedir('DELETE', `/salas/${salaId}/bot-musica`))) aviso('Bot de Música removido da sala.');
   }
@@ -84,7 +88,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             texto: 'Convidar pessoas',
             icone: ICONES.convidar,
             classe: 'destaque',
-            aoClicar: () => convidarAmigos(sala, nucleo),
+            aoClicar: () => convidar(sala),
           },
           podeConfigurar && {
             texto: 'Configurações da sala',
@@ -101,13 +105,11 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             icone: ICONES.pasta,
             aoClicar: () => criarCategoria(sala.id),
           },
-          // Ninguém toca música ainda: só se tira o bot de uma sala que já o tem.
-          editarSala &&
-            temBot && {
-              texto: 'Remover Bot de Música',
-              icone: ICONES.sons,
-              aoClicar: () => tirarBot(sala.id),
-            },
+          editarSala && {
+            texto: temBot ? 'Remover Bot de Música' : 'Adicionar Bot de Música',
+            icone: ICONES.sons,
+            aoClicar: () => (temBot ? tirarBot : porBot)(sala.id),
+          },
         ],
         [
           eu && {
@@ -160,7 +162,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const aoConvidar = () => {
     const detalhe = salaAberta();
-    if (detalhe) convidarAmigos(detalhe.sala, nucleo);
+    if (detalhe) convidar(detalhe.sala);
   };
   casca.cabecalho.append(
     el(
@@ -208,4 +210,6 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
     conversa.esquecerSala(salaId);
   });
+
+  return { aceitarConvite };
 }

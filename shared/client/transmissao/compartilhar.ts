@@ -7,10 +7,16 @@ import { criarEscolhaDeSom } from './som-da-tela.ts';
 
 /** O que a pessoa escolheu transmitir. */
 export interface TelaEscolhida {
+  /** O nome do que se mostra, quando a captura não o traz. */
+  fonte?: string;
   /** Nada quando ela desistiu na janela do navegador. */
   captura: Promise<MediaStream | null>;
   /** Põe na captura o som escolhido; devolve por que ele falta, quando falta. */
   completarSom: (captura: MediaStream) => Promise<string | null>;
+  /** Outra imagem da mesma tela, quando a de agora não chega à qualidade pedida. */
+  capturarDeNovo?: (agora: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
+  /** Ela saiu do ar, ou nem foi: o que se abriu além da captura se fecha. */
+  aoAcabar?: () => void;
 }
 
 interface OpcoesDoDialogo {
@@ -45,3 +51,5 @@ export function abrirDialogoDaTela(ajustes: AjustesDaTela, { aviso, aoEscolher, 
     aoFechar,
   });
 }
+
+export type DialogoDaTela = { abrirDialogoDaTela: typeof abrirDialogoDaTela };

@@ -87,6 +87,11 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
 
   return {
     tela,
+    /** A tela e a câmera saem do ar, sem dizer nada. */
+    encerrar(): void {
+      tela.parar({ silencioso: true });
+      camera.desligar({ silencioso: true });
+    },
     capturaDaCamera: () => capturaDaCamera,
     handleSignal: (de: string, dados: unknown): boolean =>
       tela.handleSignal(de, dados) || camera.handleSignal(de, dados),

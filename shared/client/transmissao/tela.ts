@@ -1,7 +1,7 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import type { VozDaPagina } from '../voz/index.ts';
-import type { TelaEscolhida } from './compartilhar.ts';
+import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
 import { carregar, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
 
@@ -28,7 +28,7 @@ interface OpcoesDaTela {
 }
 
 /** A tela que esta pessoa transmite, do diálogo ao fim. */
-export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
+export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
   const { estado, mudar, salaAtual } = pagina;
   const podeCompartilhar = typeof navigator.mediaDevices?.getDisplayMedia === 'function';
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
@@ -36,6 +36,9 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
   let dialogoAberto = false;
   /** Da confirmação até a resposta do servidor. */
   let comecando = false;
+  /** A que vai ao ar. */
+  let tela: TelaEscolhida | null = null;
+  let trocas = 0;
 
   const noAr = criarNoAr({
     ligacao,
@@ -46,15 +49,21 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     },
     aoMovimento: (movimento) => (movimento === 'entrou' ? sons.espectadorEntrou() : sons.espectadorSaiu()),
     aoPerder(porque) {
-      mudar({ minhaTransmissao: null });
+      largar();
       if (porque === 'encerrada') avisarFim();
     },
   });
   const avisarFim = () => aviso('Sua transmissão foi encerrada: você saiu do canal de voz.', true);
 
+  function largar(): void {
+    mudar({ minhaTransmissao: null });
+    tela?.aoAcabar?.();
+    tela = null;
+  }
+
   function parar({ silencioso = false } = {}): void {
     noAr.encerrar();
-    mudar({ minhaTransmissao: null });
+    largar();
     if (!silencioso) aviso('Transmissão encerrada.');
   }
 
@@ -73,7 +82,7 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
       dialogoAberto = false;
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
-    const modulo = sala && (await tentar(import('./compartilhar.ts')));
+    const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
     if (!sala || !modulo) aoFechar();
     else modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher: (escolhida) => comecar(sala, escolhida) });
   }
@@ -82,13 +91,22 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     comecando = true;
     try {
       const captura = await escolhida.captura;
+      tela = escolhida;
       if (captura) await porNoAr(salaId, captura, escolhida);
     } finally {
       comecando = false;
+      if (!noAr.transmissao) largar();
     }
   }
 
-  async function porNoAr(salaId: string, captura: MediaStream, { completarSom }: TelaEscolhida): Promise<void> {
+  /** Pelos controles do próprio navegador também se para. */
+  function vigiarFim(trilha: MediaStreamTrack): void {
+    trilha.addEventListener('ended', () => {
+      if (estado.minhaTransmissao && noAr.fluxo?.getTracks().includes(trilha)) parar();
+    });
+  }
+
+  async function porNoAr(salaId: string, captura: MediaStream, { fonte, completarSom }: TelaEscolhida): Promise<void> {
     const [trilha] = captura.getVideoTracks();
     // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não.
     const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir());
@@ -98,14 +116,11 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     }
     const semSom = await completarSom(captura);
     trilha.contentHint = ajustes.contentHint;
-    // Pelos controles do próprio navegador também se para.
-    trilha.addEventListener('ended', () => {
-      if (estado.minhaTransmissao && noAr.fluxo === captura) parar();
-    });
+    vigiarFim(trilha);
     const resposta = await noAr.iniciar(captura, {
       salaId,
       titulo: estado.eu?.usuario ?? '',
-      fonte: nomeDaFonte(trilha),
+      fonte: fonte?.slice(0, FONTE_MAX) ?? nomeDaFonte(trilha),
     });
     if (!resposta.ok) {
       aviso(resposta.erro || 'Não consegui iniciar a transmissão.', true);
@@ -116,13 +131,27 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     aviso(semSom ?? 'Você está ao vivo na sala.', semSom !== null);
   }
 
+  async function capturarDeNovo(fluxo: MediaStream, agora: MediaStreamTrack): Promise<void> {
+    const vez = ++trocas;
+    const nova = await tela?.capturarDeNovo?.(agora);
+    if (!nova) return;
+    // Outra escolha, feita enquanto ela vinha, já pediu a sua.
+    if (vez !== trocas) return nova.stop();
+    nova.contentHint = ajustes.contentHint;
+    vigiarFim(nova);
+    if (await noAr.trocarImagem(fluxo, nova)) mudar({ minhaTransmissao: estado.minhaTransmissao });
+  }
+
   /** Vale na hora para quem assiste. Uma captura já aberta se abaixa, mas não passa do que o navegador entrega. */
   async function mudarQualidade({ altura, fps }: Qualidade): Promise<void> {
     const { outputHeight, maxFramerate, contentHint } = salvar(Object.assign(ajustes, presetDeQualidade(altura, fps)));
-    for (const trilha of noAr.fluxo?.getVideoTracks() ?? []) {
+    const { fluxo } = noAr;
+    const [trilha] = fluxo?.getVideoTracks() ?? [];
+    if (fluxo && trilha) {
       trilha.contentHint = contentHint;
       const pedido = { height: { max: outputHeight }, frameRate: { ideal: maxFramerate, max: maxFramerate } };
       await trilha.applyConstraints(pedido).catch(() => {});
+      await capturarDeNovo(fluxo, trilha);
     }
     await noAr.sessao.applyLiveEncoding();
     await noAr.sessao.renegotiateAll();

@@ -45,6 +45,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
 
   const ausencia = criarAusencia({
     emVoz: () => estado.chamada.canalId !== null && !estado.chamada.reconectando,
+    ociosoDoSistema: plataforma.ociosoDoSistema,
     avisar(afk) {
       ligacao.contar('voz:estado', { afk });
       return ligacao.conectada();

@@ -1,7 +1,7 @@
 import { el } from '../dom.ts';
 import type { Preferencias } from './preferencias.ts';
 
-interface OpcoesDoVolume {
+export interface OpcoesDoVolume {
   preferencias: Preferencias;
   aoMudar: () => void;
 }

@@ -10,7 +10,7 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../../perfil/index.ts';
 import { linkParaPrevia, vagaDaPrevia } from '../../previas/index.ts';
 import { botoesDeReacao } from '../../reacoes.ts';
-import { cartaoDeConvite, conviteNoTexto } from '../../salas/cartao-de-convite.ts';
+import { cartaoDeConvite, conviteNoTexto, ehConvite } from '../../salas/cartao-de-convite.ts';
 import { selos } from '../../selos.ts';
 import type { AcoesDoChat } from './acoes.ts';
 import { abrirMenuDaMensagem } from './menu.ts';
@@ -104,9 +104,8 @@ function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement
 }
 
 /** O que os endereços do texto mostram: uma sala onde entrar, algo desta página ou, sem nada disso, a prévia do primeiro. */
-function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensagem): Node | false {
+function cartoesDosLinks({ texto: escrito, enquete }: Mensagem, codigo: string | null, opcoes: OpcoesDaMensagem) {
   const { nucleo, crescer, aoEntrar, cartoes = [] } = opcoes;
-  const codigo = enquete ? null : conviteNoTexto(escrito);
   const achados = [
     codigo ? cartaoDeConvite(codigo, nucleo, { aoEntrar }) : null,
     ...cartoes.map((criar) => criar(escrito)),
@@ -118,6 +117,20 @@ function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensage
   }
   const href = enquete ? null : linkParaPrevia(escrito);
   return href !== null && vagaDaPrevia(href, nucleo, crescer);
+}
+
+function dosLinks(m: Mensagem, opcoes: OpcoesDaMensagem): Node | false {
+  const codigo = m.enquete ? null : conviteNoTexto(m.texto);
+  const convite = codigo === null || ehConvite(m.texto, codigo, opcoes.nucleo);
+  if (convite === true) return cartoesDosLinks(m, codigo, opcoes);
+  const vaga = el('div', { class: 'previa-vaga' });
+  convite.then((eh) =>
+    opcoes.crescer(() => {
+      const cartoes = cartoesDosLinks(m, eh ? codigo : null, opcoes);
+      if (cartoes) vaga.append(cartoes);
+    }),
+  );
+  return vaga;
 }
 
 /** Um pedaço de uma mensagem, ou nada quando ela não o tem. */

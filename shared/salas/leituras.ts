@@ -1,8 +1,10 @@
+import * as bot from '../bot-musica.ts';
 import { transacao } from '../db/banco.ts';
-import type { Mensagem } from '../protocolo/registros.ts';
+import type { LinhaDeCanal, Mensagem } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import { LIMITES } from './base.ts';
-import { SalasComBusca } from './busca.ts';
+import { LIMITES, type SalasBase } from './base.ts';
+import type { Mensagens } from './mensagens.ts';
+import { Parte } from './parte.ts';
 
 /** Um canal nunca aberto conta só o que chegou nos últimos dias. */
 const JANELA_NUNCA_ABERTO_MS = 7 * 24 * 60 * 60 * 1000;
@@ -37,21 +39,30 @@ const tamanhoDaPagina = (limite: number | undefined): number =>
   Math.min(Math.max(Math.trunc(limite || LIMITES.historico), 1), PAGINA_MAX);
 
 /** Ler o passado, e até onde cada pessoa leu. */
-export class SalasComHistorico extends SalasComBusca {
+export class Leituras extends Parte {
+  private readonly mensagens: Mensagens;
+
+  constructor(salas: SalasBase, mensagens: Mensagens) {
+    super(salas);
+    this.mensagens = mensagens;
+  }
+
   /** Da mais antiga à mais nova. `aoRedor` traz a mensagem no meio da página. */
   historico(
     salaId: string,
     usuarioId: string,
     { limite, antesDe, canalId, aoRedor }: PedidoDeHistorico = {},
   ): Mensagem[] {
-    const canal = canalId ? this.canalDe(canalId) : this.canais.padraoDeTexto(salaId, usuarioId);
+    const canal = canalId ? this.salas.canais.buscar(canalId) : this.salas.canais.padraoDeTexto(salaId, usuarioId);
     if (!canal || !this.podeLer(salaId, usuarioId, canal)) return [];
     const tamanho = tamanhoDaPagina(limite);
     const ate = (condicao: string, ...valores: number[]) =>
-      this.projetar(`WHERE m.canal_id = ? ${condicao} ORDER BY m.id DESC LIMIT ?`, canal.id, ...valores).reverse();
+      this.mensagens
+        .projetar(`WHERE m.canal_id = ? ${condicao} ORDER BY m.id DESC LIMIT ?`, canal.id, ...valores)
+        .reverse();
     if (aoRedor !== undefined) {
       const metade = Math.ceil(tamanho / 2);
-      const depois = this.projetar(
+      const depois = this.mensagens.projetar(
         'WHERE m.canal_id = ? AND m.id > ? ORDER BY m.id LIMIT ?',
         canal.id,
         aoRedor,
@@ -62,15 +73,28 @@ export class SalasComHistorico extends SalasComBusca {
     return antesDe === undefined ? ate('', tamanho) : ate('AND m.id < ?', antesDe, tamanho);
   }
 
+  fixadas(salaId: string, usuarioId: string, canalId: string | undefined): Mensagem[] {
+    if (!this.podeLer(salaId, usuarioId, canalId ? this.salas.canais.buscar(canalId) : undefined)) return [];
+    return this.mensagens.projetar(
+      'WHERE m.canal_id = ? AND m.fixada_em IS NOT NULL ORDER BY m.fixada_em DESC, m.id DESC LIMIT ?',
+      canalId ?? '',
+      LIMITES.fixadasPorCanal,
+    );
+  }
+
+  private podeLer(salaId: string, usuarioId: string, canal: LinhaDeCanal | undefined): boolean {
+    return canal?.sala_id === salaId && this.salas.canais.podeAcessar(canal, usuarioId);
+  }
+
   /** O arquivo de uma mensagem é de quem pode ler o canal dela; quem o enviou sempre o abre. */
   podeAbrirAnexo(anexo: { id: string; sala_id: string; usuario_id: string }, usuarioId: string): boolean {
-    if (!this.ehMembro(anexo.sala_id, usuarioId)) return false;
+    if (!this.salas.ehMembro(anexo.sala_id, usuarioId)) return false;
     if (anexo.usuario_id === usuarioId) return true;
     // O mesmo arquivo pode estar em dois canais: basta poder ler um deles.
     const onde = this.db
       .prepare<{ canal: string | null }>('SELECT DISTINCT canal_id AS canal FROM mensagens WHERE anexo_id = ?')
       .all(anexo.id);
-    return onde.length === 0 || onde.some(({ canal }) => !canal || this.canais.podeAcessar(canal, usuarioId));
+    return onde.length === 0 || onde.some(({ canal }) => !canal || this.salas.canais.podeAcessar(canal, usuarioId));
   }
 
   /** Tudo o que a pessoa escreveu, para ela levar embora, uma página de cada vez. */
@@ -99,8 +123,8 @@ export class SalasComHistorico extends SalasComBusca {
   }
 
   /**
-   * Quantas mensagens dos outros há por ler em cada canal, só onde há alguma. Cada conta olha no máximo as
-   * últimas cem, então o tamanho do canal não pesa.
+   * Quantas mensagens dos outros há por ler em cada canal, só onde há alguma; o que o bot de música conta não é para
+   * ler depois. Cada conta olha no máximo as últimas cem, então o tamanho do canal não pesa.
    */
   naoLidas(usuarioId: string, canalIds: readonly string[]): Record<string, number> {
     if (canalIds.length === 0) return {};
@@ -110,7 +134,7 @@ export class SalasComHistorico extends SalasComBusca {
         `SELECT c.value AS canal, (
            SELECT count(*) FROM (
              SELECT criado_em FROM mensagens
-             WHERE canal_id = c.value AND id > ifnull(l.mensagem_id, 0) AND usuario_id != ?
+             WHERE canal_id = c.value AND id > ifnull(l.mensagem_id, 0) AND usuario_id NOT IN (?, '${bot.ID}')
              ORDER BY id DESC LIMIT ?
            ) WHERE l.mensagem_id IS NOT NULL OR criado_em >= max(m.entrou_em, ?)
          ) AS n
@@ -154,10 +178,11 @@ export class SalasComHistorico extends SalasComBusca {
   }
 
   marcarLida(salaId: string, usuarioId: string, canalId: string, mensagemId: number): Resultado {
-    if (!this.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
     // Sem esta conferência, um id qualquer marcaria o canal de outra sala.
-    if (this.mensagemDaSala(salaId, mensagemId)?.canal_id !== canalId) return falha('Mensagem não encontrada.');
-    this.gravarLeitura(usuarioId, canalId, mensagemId);
+    const mensagem = this.mensagens.mensagemDaSala(salaId, mensagemId);
+    if (mensagem?.canal_id !== canalId) return falha('Mensagem não encontrada.');
+    this.mensagens.gravarLeitura(usuarioId, canalId, mensagemId);
     return { ok: true };
   }
 }

@@ -1,8 +1,8 @@
-import { marcas } from '../db/banco.ts';
 import type { PaginaDePublicacoes } from '../protocolo/rotas.ts';
-import { EM_NOME_DE, LIMITES } from './base.ts';
+import { type ComunidadeBase, EM_NOME_DE, LIMITES } from './base.ts';
 import { PostsNoAr } from './no-ar.ts';
-import { ComunidadeComPublicacoes } from './publicacoes.ts';
+import { Parte } from './parte.ts';
+import type { Publicacoes } from './publicacoes.ts';
 
 const HORA_MS = 3_600_000;
 
@@ -29,14 +29,20 @@ const frescor = (idadeMs: number): number => 0.9 / (1 + Math.max(0, idadeMs) / H
 const inteiro = (valor: number | undefined): number => (valor ?? 0) | 0;
 
 /** O mural: tudo o que a pessoa pode ver, numa ordem de descoberta. */
-export class ComunidadeComMural extends ComunidadeComPublicacoes {
+export class Descoberta extends Parte {
   private readonly noAr = new PostsNoAr(this.db);
+  private readonly publicacoes: Publicacoes;
+
+  constructor(comunidade: ComunidadeBase, publicacoes: Publicacoes) {
+    super(comunidade);
+    this.publicacoes = publicacoes;
+  }
 
   mural(usuarioId: string, { semente, pular }: { semente?: number; pular?: number } = {}): PaginaDePublicacoes {
     const sorteados = this.sortear(usuarioId, inteiro(semente));
     const inicio = Math.max(0, inteiro(pular));
     const ids = melhores(sorteados, inicio);
-    const posts = this.publicacoes(usuarioId, `p.id IN (${marcas(ids)})`, ...ids);
+    const posts = this.publicacoes.posts(ids, usuarioId);
     posts.sort((um, outro) => ids.indexOf(um.id) - ids.indexOf(outro.id));
     return { posts, temMais: inicio + LIMITES.pagina < sorteados.ids.length };
   }

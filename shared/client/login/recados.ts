@@ -1,15 +1,15 @@
-import { porId } from '../../shared/client/dom.ts';
+import { porId } from '../dom.ts';
 
-const [formulario, alerta, sucesso] = [porId('formulario'), porId('alerta'), porId('sucesso')];
 let desmarcar = () => {};
 
 export function calar(): void {
-  for (const caixa of [alerta, sucesso]) caixa.classList.add('oculto');
+  for (const caixa of ['alerta', 'sucesso']) porId(caixa).classList.add('oculto');
   desmarcar();
   desmarcar = () => {};
 }
 
-function mostrar(caixa: HTMLElement, texto: string): void {
+function mostrar(onde: 'alerta' | 'sucesso', texto: string): void {
+  const caixa = porId(onde);
   caixa.textContent = texto;
   caixa.classList.remove('oculto');
   // Num telefone o recado pode nascer fora da vista.
@@ -20,7 +20,7 @@ function mostrar(caixa: HTMLElement, texto: string): void {
 function marcar(campo: HTMLInputElement): void {
   const dica = campo.getAttribute('aria-describedby') ?? '';
   campo.setAttribute('aria-invalid', 'true');
-  campo.setAttribute('aria-describedby', alerta.id);
+  campo.setAttribute('aria-describedby', 'alerta');
   desmarcar = () => {
     campo.removeAttribute('aria-invalid');
     campo.setAttribute('aria-describedby', dica);
@@ -31,15 +31,16 @@ function marcar(campo: HTMLInputElement): void {
 /** Diz por que não deu: na linha do campo recusado, ou embaixo do formulário quando não é de um campo só. */
 export function recusar(texto: string, campo?: HTMLInputElement): void {
   calar();
-  formulario.after(alerta);
+  const alerta = porId('alerta');
+  porId('formulario').after(alerta);
   if (campo) {
     campo.closest('.campo, .campo-aceite')?.append(alerta);
     marcar(campo);
   }
-  mostrar(alerta, texto);
+  mostrar('alerta', texto);
 }
 
 export function dizerCerto(texto: string): void {
   calar();
-  mostrar(sucesso, texto);
+  mostrar('sucesso', texto);
 }

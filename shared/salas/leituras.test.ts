@@ -2,6 +2,7 @@ import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { aceita, criarCenario } from '../../testes/cenario.ts';
 import { Salas } from './index.ts';
+import type { PedidoDeHistorico } from './leituras.ts';
 
 const DIA_MS = 24 * 60 * 60 * 1000;
 
@@ -19,7 +20,7 @@ beforeEach(() => {
 
 function escrever(textos: readonly string[], { quem = 'dona', canal = 's-geral', sala = 's' } = {}): number[] {
   return textos.map((texto) => {
-    const enviada = salas.enviarMensagem(sala, quem, texto, null, canal);
+    const enviada = salas.mensagens.enviarMensagem(sala, quem, texto, null, canal);
     if (!enviada.ok) throw new Error(enviada.erro);
     return enviada.mensagem.id;
   });
@@ -30,8 +31,8 @@ test('uma página do canal: as mais novas, as de antes de uma, ou as que estão 
   const ids = escrever(numeros(120));
   escrever(['em outro canal'], { canal: 'dois' });
   const id = (numero: number) => ids[numero - 1] ?? 0;
-  const pagina = (pedido: Parameters<Salas['historico']>[2]) => {
-    const textos = salas.historico('s', 'ana', { canalId: 's-geral', ...pedido }).map(({ texto }) => texto);
+  const pagina = (pedido: PedidoDeHistorico) => {
+    const textos = salas.leituras.historico('s', 'ana', { canalId: 's-geral', ...pedido }).map(({ texto }) => texto);
     return `${textos.length}: ${textos[0]} a ${textos.at(-1)}`;
   };
   expect([undefined, 0, Number.NaN, 500, -3, 2.5].map((limite) => pagina({ limite }))).toEqual([
@@ -50,15 +51,16 @@ test('uma página do canal: as mais novas, as de antes de uma, ou as que estão 
 
   const custo = (limite: number) => {
     const antes = cenario.consultas();
-    salas.historico('s', 'ana', { canalId: 's-geral', limite });
+    salas.leituras.historico('s', 'ana', { canalId: 's-geral', limite });
     return cenario.consultas() - antes;
   };
-  for (const mensagem of ids.slice(-100)) salas.reagir('s', 'ana', mensagem, '👍');
+  for (const mensagem of ids.slice(-100)) salas.acoes.reagir('s', 'ana', mensagem, '👍');
   expect(custo(100)).toBe(custo(1));
 
   // Sem canal, abre o primeiro em que a pessoa entra; "fechado" vem antes, e é da dona.
   escrever(['segredo'], { canal: 'fechado' });
-  const abre = (quem: string, canalId?: string) => salas.historico('s', quem, { limite: 1, canalId })[0]?.texto;
+  const abre = (quem: string, canalId?: string) =>
+    salas.leituras.historico('s', quem, { limite: 1, canalId })[0]?.texto;
   cenario.sala('outra');
   expect([abre('dona'), abre('ana'), abre('ana', 'fechado'), abre('ana', 'outra-geral'), abre('fora')]).toEqual([
     'segredo',
@@ -79,8 +81,8 @@ test('a busca acha trechos em todas as conversas da pessoa, e só nelas', async 
   escrever(['capivara alheia'], { sala: 'outra', canal: 'outra-geral' });
   escrever(['a capivara é nossa'], { sala: 'dm', canal: 'dm-geral' });
   const achar = async (q: unknown, salaId?: string, quem = 'ana') =>
-    (await salas.buscarMensagens(quem, { q, salaId }))?.map(({ texto }) => texto);
-  expect(await salas.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
+    (await salas.busca.buscarMensagens(quem, { q, salaId }))?.map(({ texto }) => texto);
+  expect(await salas.busca.buscarMensagens('ana', { q: 'capivara' })).toMatchObject([
     { texto: 'a capivara é nossa', conversa: '@Dona Lia', conversa_tipo: 'dm', canal_nome: 'geral' },
     { texto: 'CAPIVARAS no lago', conversa: 's', conversa_tipo: 'sala', canal_nome: 'geral' },
     { texto: 'uma capivara' },
@@ -89,7 +91,7 @@ test('a busca acha trechos em todas as conversas da pessoa, e só nelas', async 
     await Promise.all([achar('capivara', 'dm'), achar('capivara', 'outra'), achar('capivara', undefined, 'fora')]),
   ).toEqual([['a capivara é nossa'], [], []]);
   cenario.db.exec("DELETE FROM membros WHERE sala_id = 'dm' AND usuario_id = 'dona'");
-  expect(await salas.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
+  expect(await salas.busca.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
 });
 
 test('cada termo vale pelo que está escrito, com o índice ou sem ele', async () => {
@@ -124,7 +126,7 @@ test('cada termo vale pelo que está escrito, com o índice ou sem ele', async (
   ];
   const conferir = async (servico: Salas) => {
     for (const [q, esperados] of casos) {
-      const achados = (await servico.buscarMensagens('ana', { q }))?.map(({ texto }) => textos.indexOf(texto));
+      const achados = (await servico.busca.buscarMensagens('ana', { q }))?.map(({ texto }) => textos.indexOf(texto));
       expect(achados, JSON.stringify(q)).toEqual(esperados);
     }
   };
@@ -142,7 +144,8 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
     INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em)
       SELECT 'outra', 'outra-geral', 'dona', 'bom dia', 0 FROM n
   `);
-  const achar = async (quem: string, q: string) => (await salas.buscarMensagens(quem, { q }))?.map(({ id }) => id);
+  const achar = async (quem: string, q: string) =>
+    (await salas.busca.buscarMensagens(quem, { q }))?.map(({ id }) => id);
   expect(await achar('ana', 'bom dia')).toEqual([minha]);
   const daDona = await achar('dona', 'bom dia');
   expect([daDona?.length, daDona?.[0], daDona?.[49]]).toEqual([50, 10_002, 9953]);
@@ -159,13 +162,13 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
   expect(achadas).toEqual([]);
   expect(voltas).toBeGreaterThanOrEqual(5);
   // Quem ainda digita só quer a última.
-  const [anterior, ultima] = await Promise.all([salas.buscarMensagens('dona', { q: 'zq' }), achar('dona', 'bo')]);
+  const [anterior, ultima] = await Promise.all([salas.busca.buscarMensagens('dona', { q: 'zq' }), achar('dona', 'bo')]);
   expect([anterior, ultima?.length]).toEqual([null, 50]);
 });
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {
   const canais = ['s-geral', 'dois'];
-  const contar = (quem: string) => salas.naoLidas(quem, canais);
+  const contar = (quem: string) => salas.leituras.naoLidas(quem, canais);
   cenario.db.prepare('UPDATE membros SET entrou_em = ? WHERE usuario_id = ?').run(agora - 2 * DIA_MS, 'bia');
   const [antiga] = escrever(['de oito dias atrás']);
   cenario.db.prepare('UPDATE mensagens SET criado_em = ?').run(agora - 8 * DIA_MS);
@@ -181,14 +184,18 @@ test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias 
     {},
   ]);
 
-  const marcar = (id = 0, canal = 's-geral', quem = 'ana') => aceita(salas.marcarLida('s', quem, canal, id));
+  const marcar = (id = 0, canal = 's-geral', quem = 'ana') => aceita(salas.leituras.marcarLida('s', quem, canal, id));
   expect([marcar(lida), marcar(antiga), marcar(lida, 'dois'), marcar(lida, 's-geral', 'fora')]).toEqual([
     true,
     true,
     'Mensagem não encontrada.',
     'Você não participa dessa sala.',
   ]);
-  expect([salas.leitura('ana', 's-geral'), salas.leitura('ana', 'dois'), contar('ana')]).toEqual([lida, null, {}]);
+  expect([salas.leituras.leitura('ana', 's-geral'), salas.leituras.leitura('ana', 'dois'), contar('ana')]).toEqual([
+    lida,
+    null,
+    {},
+  ]);
 
   escrever(numeros(150), { canal: 'dois' });
   escrever(['só uma']);
@@ -196,5 +203,5 @@ test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias 
   // Quem escreve leu tudo até ali.
   escrever(['cheguei'], { quem: 'ana', canal: 'dois' });
   expect(contar('ana')).toEqual({ 's-geral': 1 });
-  expect(salas.naoLidas('ana', [])).toEqual({});
+  expect(salas.leituras.naoLidas('ana', [])).toEqual({});
 });
