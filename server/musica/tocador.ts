@@ -214,12 +214,3 @@ export class Tocador extends EventEmitter<Eventos> {
     this.emit('rtp', pacote);
   }
 }
-
-/** Sem ffmpeg o bot entra na voz e não toca nada: quem cuida do servidor fica sabendo antes. */
-export function procurarFfmpeg(binario: string, log: Log): void {
-  const proc = spawn(binario, ['-version'], { stdio: 'ignore', windowsHide: true });
-  proc.on('error', (erro) => {
-    log('warn', 'ffmpeg não abriu: sem ele o bot de música não toca nada', { err: mensagemDe(erro) });
-  });
-  proc.unref();
-}
