@@ -1,7 +1,7 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
 import { criarAnexoPendente } from '../anexos/pendente.ts';
-import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
+import { ligarColarEArrastar, ligarColarGlobal } from '../colar-e-soltar.ts';
 import { el } from '../dom.ts';
 import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';

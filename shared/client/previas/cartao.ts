@@ -1,7 +1,8 @@
 import type { Previa } from '../../protocolo/registros.ts';
-import { comEsqueleto, verMidia } from '../anexos/mostrar.ts';
 import { el } from '../dom.ts';
+import { comEsqueleto } from '../imagens.ts';
 import type { Tentar } from '../nucleo/nucleo.ts';
+import { verMidia } from '../visor/index.ts';
 
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
 
