@@ -8,7 +8,6 @@ export interface Escrita {
   porta: number;
   token: string;
   salaId: string;
-  ms: number;
 }
 
 function ouvir(): void {
@@ -38,20 +37,22 @@ function ouvir(): void {
   }, 1000);
 }
 
-/** Responde quanto demorou cada mensagem. */
-async function escrever({ porta, token, salaId, ms }: Escrita): Promise<void> {
+/** Escreve sem parar enquanto lhe pedem, e responde quanto demorou cada mensagem. */
+async function escrever({ porta, token, salaId }: Escrita): Promise<void> {
   const socket = abrirSocket(`http://127.0.0.1:${porta}`, { token });
   await new Promise<void>((pronto) => socket.once('connect', pronto));
   await socket.emitWithAck('sala:entrar', { salaId });
-  const demoras: number[] = [];
-  for (const ate = performance.now() + ms; performance.now() < ate; ) {
-    const saiu = performance.now();
-    await socket.emitWithAck('chat:enviar', { salaId, texto: 'bom dia' });
-    demoras.push(performance.now() - saiu);
-    await new Promise((pronto) => setTimeout(pronto, 5));
-  }
-  socket.close();
-  process.send?.(demoras);
+  process.on('message', async (ms: number) => {
+    const demoras: number[] = [];
+    for (const ate = performance.now() + ms; performance.now() < ate; ) {
+      const saiu = performance.now();
+      await socket.emitWithAck('chat:enviar', { salaId, texto: 'bom dia' });
+      demoras.push(performance.now() - saiu);
+      await new Promise((pronto) => setTimeout(pronto, 5));
+    }
+    process.send?.(demoras);
+  });
+  process.send?.('pronto');
 }
 
 async function tocar(): Promise<void> {
@@ -66,6 +67,6 @@ async function tocar(): Promise<void> {
 
 const [, , papel] = process.argv;
 if (papel === 'ouvintes') ouvir();
-else if (papel === 'chat') process.on('message', escrever);
+else if (papel === 'chat') process.once('message', escrever);
 else await tocar();
 process.on('disconnect', () => process.exit());

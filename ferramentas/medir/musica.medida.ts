@@ -9,17 +9,18 @@ import type { Escrita } from './musica.filho.ts';
 import { abrirSalas, abrirSom, OUVINTES, SALAS } from './musica.salas.ts';
 import { medir } from './quadro.ts';
 
-const VOLTA_MS = 3000;
+const VOLTA_MS = 1000;
 /** Os dois lados se alternam, para que a máquina ocupada pese igual em ambos. */
-const VOLTAS = 4;
+const VOLTAS = 10;
 const ASSENTAR_MS = 500;
 
 const abrirFilho = (papel: 'chat' | 'salas') => fork(join(import.meta.dirname, 'musica.filho.ts'), [papel]);
 
 const tr = await subirTempoReal({ CHAT_BURST: '1000000' });
 const { id: salaId } = tr.criarSala('ana');
-const escrita: Escrita = { porta: tr.porta, token: tr.pessoa('ana'), salaId, ms: VOLTA_MS };
 const quemEscreve = abrirFilho('chat');
+quemEscreve.send({ porta: tr.porta, token: tr.pessoa('ana'), salaId } satisfies Escrita);
+await responder(quemEscreve);
 const nossas = await abrirSalas();
 
 /**
@@ -41,7 +42,7 @@ async function volta({ tocar, parar }: { tocar: () => Promise<unknown>; parar: (
   await tocar();
   await esperar(ASSENTAR_MS);
   const antes = process.cpuUsage();
-  quemEscreve.send(escrita);
+  quemEscreve.send(VOLTA_MS);
   const demoras = await responder<number[]>(quemEscreve);
   const { user, system } = process.cpuUsage(antes);
   await parar();
