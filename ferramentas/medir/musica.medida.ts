@@ -88,7 +88,7 @@ await medir({
   unidade: '×',
   rodada: () => medidas.pop()?.demora ?? Number.NaN,
 });
-vizinho.kill();
+vizinho.disconnect();
 
 const navegador = await abrirNavegadorDeChamadas();
 const page = await navegador.newPage();

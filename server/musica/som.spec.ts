@@ -16,12 +16,16 @@ const UMA: Tons = [440, 1000];
 const OUTRA: Tons = [660, 1500];
 
 const ANA = 'ana';
-const pasta = mkdtempSync(join(tmpdir(), 'tons-'));
-const arquivos = { uma: join(pasta, 'uma.ogg'), outra: join(pasta, 'outra.ogg') };
+let pasta = '';
+const arquivos = { uma: '', outra: '' };
 
 test.skip(!temPrograma('ffmpeg'), 'precisa do ffmpeg');
-test.beforeAll(() => Promise.all([gravarTons(arquivos.uma, UMA, 60), gravarTons(arquivos.outra, OUTRA, 60)]));
-test.afterAll(() => rmSync(pasta, { recursive: true }));
+test.beforeAll(async () => {
+  pasta = mkdtempSync(join(tmpdir(), 'quorbel-som-'));
+  Object.assign(arquivos, { uma: join(pasta, 'uma.ogg'), outra: join(pasta, 'outra.ogg') });
+  await Promise.all([gravarTons(arquivos.uma, UMA, 60), gravarTons(arquivos.outra, OUTRA, 60)]);
+});
+test.afterAll(() => rmSync(pasta, { recursive: true, force: true }));
 
 /** O tocador e as conexões de verdade, e uma página que os ouve. */
 async function comBot(

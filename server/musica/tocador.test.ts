@@ -9,9 +9,11 @@ import { Tocador } from './tocador.ts';
 
 const test = teste.skipIf(!temPrograma('ffmpeg'));
 
-const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tocador-'));
-const curta = join(pasta, 'curta.wav');
+let pasta = '';
+let curta = '';
 beforeAll(() => {
+  pasta = mkdtempSync(join(tmpdir(), 'quorbel-tocador-'));
+  curta = join(pasta, 'curta.wav');
   spawnSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=440:duration=0.5', curta]);
 });
 afterAll(() => rmSync(pasta, { recursive: true }));
