@@ -97,13 +97,15 @@ export interface Rodada {
 interface ComoRodar {
   aoLinha: (linha: string) => void;
   aoAviso?: (linha: string) => void;
+  /** O que vale só para este programa, por cima do ambiente daqui. */
+  ambiente?: NodeJS.ProcessEnv;
   lancar?: typeof spawn;
 }
 
 export function rodar(
   programa: Programa,
   argumentos: readonly string[],
-  { aoLinha, aoAviso, lancar = spawn }: ComoRodar,
+  { aoLinha, aoAviso, ambiente, lancar = spawn }: ComoRodar,
 ): Rodada {
   const [binario = '', ...fixos] = typeof programa === 'string' ? [programa] : programa;
   const erros: string[] = [];
@@ -118,7 +120,7 @@ export function rodar(
   try {
     const processo = lancar(binario, [...fixos, ...argumentos], {
       stdio: ['ignore', 'pipe', 'pipe'],
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...process.env, PYTHONIOENCODING: 'utf-8', ...ambiente },
       windowsHide: true,
       // Um grupo só dele, para acabar de uma vez.
       detached: !windows,
