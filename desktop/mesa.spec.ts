@@ -118,6 +118,51 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   expect(await sessaoDe(page)).toBeNull();
 });
 
+test('uma imagem copiada noutro programa se cola, se copia de volta e se escolhe do disco', async ({
+  browser,
+  page,
+}) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Fotos');
+  const imagem = { tipo: 'image/png', dados: new Uint8Array(Buffer.from(await foto(ana), 'base64')) };
+  const casca = await mesa.abrir(page, {
+    respostas: {
+      'areaDeTransferencia.imagem': imagem,
+      'areaDeTransferencia.copiarImagem': false,
+    },
+  });
+  await entrarNaMesa(page, 'Bia');
+  await casca.avisar('link.aoReceber', conviteDe(link));
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
+  await page.locator('.chat').evaluate((chat) => {
+    chat.dispatchEvent(new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true }));
+  });
+  await expect(page.getByText(/^pronto ·/)).toBeVisible();
+  await escrever(page, 'olha só');
+  const enviada = page.getByRole('button', { name: /^Abrir print / });
+  await enviada.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copiar imagem' }).click();
+  await expect(page.getByText('Imagem copiada.')).toBeVisible();
+  // A casca não entendeu os bytes: copia o que está desenhado naquele ponto.
+  const [[copiada] = []] = casca.pedidos('areaDeTransferencia.copiarImagem');
+  expect(copiada?.length).toBe(imagem.dados.length);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await enviada.boundingBox()) ?? {};
+  const [[emX = 0, emY = 0] = []] = casca.pedidos('areaDeTransferencia.copiarImagemNaTela');
+  expect([x < emX && emX < x + width, y < emY && emY < y + height]).toEqual([true, true]);
+
+  casca.responder('escolherImagem', () => {
+    throw new Error('sem permissão de leitura');
+  });
+  await page.getByRole('button', { name: 'Foto de perfil e status' }).click();
+  await page.getByRole('button', { name: 'Foto de perfil', exact: true }).click();
+  const escolher = page.getByRole('button', { name: 'Escolher imagem' });
+  await escolher.click();
+  await expect(page.getByText('Não consegui abrir a imagem.')).toBeVisible();
+  casca.responder('escolherImagem', { ...imagem, nome: 'eu.png' });
+  await escolher.click();
+  await expect(page.getByRole('img', { name: /^Recorte da imagem/ })).toBeFocused();
+});
+
 test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta ao login', async ({ context, page }) => {
   await mesa.abrir(page);
   await entrarNaMesa(page, 'Gabi');

@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { Socket } from 'node:net';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
+import { porLinha } from './linhas.ts';
 import { ehRegistro, type Registro } from './protocolo/campos.ts';
 
 /** Os endereços do YouTube. O yt-dlp nunca busca outro a pedido de ninguém. */
@@ -101,17 +100,6 @@ interface ComoRodar {
   /** O que vale só para este programa, por cima do ambiente daqui. */
   ambiente?: NodeJS.ProcessEnv;
   lancar?: typeof spawn;
-}
-
-function porLinha(fluxo: Readable | null, aoLinha: (linha: string) => void): void {
-  let resto = '';
-  // Ninguém fica aberto à espera de um yt-dlp.
-  if (fluxo instanceof Socket) fluxo.unref();
-  fluxo?.setEncoding('utf8').on('data', (texto: string) => {
-    const linhas = (resto + texto).split('\n');
-    resto = linhas.pop() ?? '';
-    for (const linha of linhas.map((crua) => crua.trim())) if (linha) aoLinha(linha);
-  });
 }
 
 export function rodar(

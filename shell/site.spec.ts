@@ -56,9 +56,11 @@ async function subirPelaCasca(porta: number, paginas: string[], quadro: () => st
   });
   servidor.on('upgrade', (pedido, linha) => {
     const ida = request(idaDe(pedido)).end();
-    ida.on('upgrade', (volta, outra) => {
+    ida.on('upgrade', (volta, outra, comeco) => {
       const cabecalhos = Object.entries(volta.headers).map(([nome, valor]) => `${nome}: ${valor}\r\n`);
       linha.write(`HTTP/1.1 101 Switching Protocols\r\n${cabecalhos.join('')}\r\n`);
+      // A primeira mensagem pode vir junto com a resposta.
+      linha.write(comeco);
       linha.pipe(outra).pipe(linha);
     });
   });
