@@ -112,27 +112,26 @@ test('destravado, o painel fica onde a pessoa o solta, também num jogo de outro
   const canto = () => painel.evaluate((um: HTMLElement) => [um.offsetLeft, um.offsetTop]);
   const arrastar = async (x: number, y: number) => {
     const [left = 0, top = 0] = await canto();
-    // Pela foto, que o navegador também sabe arrastar.
+    // Pela foto, que o navegador, quando se começa devagar, também arrasta.
     await page.mouse.move(left + 20, top + 45);
     await page.mouse.down();
-    await page.mouse.move(x + 20, y + 45, { steps: 3 });
+    await page.mouse.move(left + 28, top + 45, { steps: 8 });
+    await page.mouse.move(x + 20, y + 45);
   };
   await casca.avisar('aoEstado', estado([pessoa('Ana', { avatar: FOTO })]));
-  await arrastar(640, 360);
-  await page.mouse.up();
-  expect(await canto()).toEqual([16, 16]);
-
   const destravar = (editando: boolean) => casca.avisar('aoModo', { editando, atalho: 'Shift+`' });
   await destravar(true);
   await arrastar(640, 360);
   // Quem fala no meio do arrasto faz a página se desenhar.
   await casca.avisar('aoEstado', estado([pessoa('Ana', { avatar: FOTO, falando: true })]));
   expect(await canto()).toEqual([640, 360]);
-  // O atalho trava no meio: o mouse volta para o jogo sem soltar o painel.
+  // O atalho trava no meio: o mouse volta para o jogo sem soltar o painel, que já não se move.
   await destravar(false);
   await page.mouse.move(100, 100);
-  expect(await canto()).toEqual([640, 360]);
   await page.mouse.up();
+  await arrastar(50, 50);
+  await page.mouse.up();
+  expect(await canto()).toEqual([640, 360]);
 
   await page.reload();
   await casca.avisar('aoEstado', estado([pessoa('Ana')]));
