@@ -20,6 +20,7 @@ const VOLTAS_MS = 10_000;
 const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
   'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
   desconectado: 'Você foi desconectado da voz por um moderador da sala.',
+  sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
 };
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
@@ -75,7 +76,13 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       if (movimento === 'entrou') sons.vozEntrou();
       else sons.vozSaiu();
     },
-    aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
+    aoEncerrar(motivo) {
+      if (!motivo) return;
+      const avisar = () => aviso(MOTIVOS[motivo], true);
+      // Quem acaba de acordar o computador ainda está na tela de bloqueio.
+      if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
+      else avisar();
+    },
   });
   const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntradaNaVoz(nucleo, voz);
 
