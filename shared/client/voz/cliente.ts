@@ -322,6 +322,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       escolhas++;
       escolher({ surdo, mudo: surdo || chamada.mudo });
     },
+    /** Se alguém desta chamada chegou a ser ouvido. */
+    ouviuAlguem: pares.ligou,
     /** O volume ou o silêncio de alguém mudou. */
     acertarSom: () => pares.acertar(),
     aplicarAjustes(): void {

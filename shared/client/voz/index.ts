@@ -134,6 +134,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     entrar,
     /** Sai sem dizer nada: quem chama já disse por quê. */
     desligar: voz.sair,
+    ouviuAlguem: voz.ouviuAlguem,
     garantirNoCanal,
     garantirParaTransmitir,
     obterIce,

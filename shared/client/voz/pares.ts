@@ -63,6 +63,7 @@ export function criarPares({
   const pares = new Map<string, Par>();
   const abrindo = new Map<string, Abertura>();
   const filas = new Map<string, Promise<void>>();
+  let ligou = false;
   /** Sem microfone, o lugar da voz nasce com este fluxo, para que ela possa entrar depois. */
   let vazio: MediaStream | null = null;
   const fluxoDeEnvio = () => {
@@ -181,6 +182,7 @@ export function criarPares({
     if (!eDeAgora(id, par)) return;
     const { connectionState: estado } = par.pc;
     if (estado === 'connected') {
+      ligou = true;
       par.tentativas = 0;
       par.mexeuEm = Date.now();
       clearTimeout(par.relogio);
@@ -299,7 +301,10 @@ export function criarPares({
   return {
     abrir,
     fechar,
+    /** Se alguma conexão já esteve de pé, desde a última vez que todas se fecharam. */
+    ligou: () => ligou,
     fecharTodos(): void {
+      ligou = false;
       for (const id of [...abrindo.keys(), ...pares.keys()]) fechar(id);
     },
     /** Um sinal por vez de cada pessoa: um candidato nunca passa à frente da oferta dele. */
