@@ -19,11 +19,14 @@ interface OpcoesDoDialogo {
   aoFechar: () => void;
 }
 
-/** O que se escolhe antes de o navegador perguntar qual tela. */
-export function abrirDialogoDaTela(ajustes: AjustesDaTela, { aviso, aoEscolher, aoFechar }: OpcoesDoDialogo): void {
+/** O que se escolhe antes de o navegador perguntar qual tela. Devolve como fechar. */
+export function abrirDialogoDaTela(
+  ajustes: AjustesDaTela,
+  { aviso, aoEscolher, aoFechar }: OpcoesDoDialogo,
+): () => void {
   const som = criarEscolhaDeSom();
   const qualidade = qualidadeDe(ajustes);
-  modal({
+  return modal({
     titulo: 'Compartilhar tela',
     sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
     conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),

@@ -42,10 +42,12 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
 
   async function ligarCamera(perguntar: boolean): Promise<void> {
+    const comeco = voz.comecarTransmissao();
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || !(await voz.garantirParaTransmitir())) return;
+    if (!salaId || !(await comeco.garantirNaVoz())) return;
     const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
-    if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
+    if (comeco.saiu()) camera.desligar({ silencioso: true });
+    else if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   let ligando = false;
   async function alternarCamera({ perguntar = false } = {}): Promise<void> {

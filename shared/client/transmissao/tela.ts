@@ -1,5 +1,6 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
+import type { TransmissaoQueComeca } from '../voz/entrada-na-voz.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import type { TelaEscolhida } from './compartilhar.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
@@ -69,34 +70,47 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
       return;
     }
     dialogoAberto = true;
+    const comeco = voz.comecarTransmissao();
+    let largar = () => {};
     const aoFechar = () => {
       dialogoAberto = false;
+      largar();
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
     const modulo = sala && (await tentar(import('./compartilhar.ts')));
-    if (!sala || !modulo) aoFechar();
-    else modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher: (escolhida) => comecar(sala, escolhida) });
+    if (!sala || !modulo || comeco.saiu()) {
+      aoFechar();
+      return;
+    }
+    const aoEscolher = (escolhida: TelaEscolhida) => comecar(sala, escolhida, comeco);
+    const fechar = modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher });
+    largar = pagina.observar(['chamada'], () => comeco.saiu() && fechar());
   }
 
-  async function comecar(salaId: string, escolhida: TelaEscolhida): Promise<void> {
+  async function comecar(salaId: string, escolhida: TelaEscolhida, comeco: TransmissaoQueComeca): Promise<void> {
     comecando = true;
     try {
       const captura = await escolhida.captura;
-      if (captura) await porNoAr(salaId, captura, escolhida);
+      if (captura) await porNoAr(salaId, captura, escolhida, comeco);
     } finally {
       comecando = false;
     }
   }
 
-  async function porNoAr(salaId: string, captura: MediaStream, { completarSom }: TelaEscolhida): Promise<void> {
+  async function porNoAr(
+    salaId: string,
+    captura: MediaStream,
+    { completarSom }: TelaEscolhida,
+    { saiu, garantirNaVoz }: TransmissaoQueComeca,
+  ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
     // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não.
-    const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir());
-    if (!trilha || !naVoz) {
+    const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await garantirNaVoz());
+    const semSom = naVoz && !saiu() ? await completarSom(captura) : null;
+    if (!trilha || !naVoz || saiu()) {
       pararTrilhas(captura);
       return;
     }
-    const semSom = await completarSom(captura);
     trilha.contentHint = ajustes.contentHint;
     // Pelos controles do próprio navegador também se para.
     trilha.addEventListener('ended', () => {
@@ -107,6 +121,10 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
       titulo: estado.eu?.usuario ?? '',
       fonte: nomeDaFonte(trilha),
     });
+    if (saiu()) {
+      noAr.encerrar();
+      return;
+    }
     if (!resposta.ok) {
       aviso(resposta.erro || 'Não consegui iniciar a transmissão.', true);
       return;

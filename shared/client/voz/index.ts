@@ -84,7 +84,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       else avisar();
     },
   });
-  const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntradaNaVoz(nucleo, voz);
+  const { entrar, nome, garantirNoCanal, comecarTransmissao } = criarEntradaNaVoz(nucleo, voz);
 
   const aoMudarPreferencia = () => {
     voz.acertarSom();
@@ -103,6 +103,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
   };
   const barra = ligarBarra(nucleo, { controles, nome });
+  // Só com a queda, o servidor guardaria a transmissão de quem fecha a página à espera de que ela volte.
+  addEventListener('pagehide', () => {
+    if (estado.chamada.canalId !== null || estado.chamada.entrandoEm !== null) voz.sair();
+  });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     // Quem desligou com este aviso a caminho não volta a falar sem querer.
@@ -136,7 +140,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     desligar: voz.sair,
     ouviuAlguem: voz.ouviuAlguem,
     garantirNoCanal,
-    garantirParaTransmitir,
+    comecarTransmissao,
     obterIce,
     /** Cada recurso põe os seus. */
     selos,
