@@ -5,12 +5,12 @@ import type { Ligacao } from '../nucleo/ligacao.ts';
 import { criarVoz } from './cliente.ts';
 
 const abrirMicrofone = vi.hoisted(() => vi.fn());
-/** O som de alguém parou de chegar. */
-const perder = vi.hoisted(() => ({ som: () => {} }));
+/** O som de alguém parou de chegar, ou voltou. */
+const som = vi.hoisted(() => ({ perder: () => {}, voltar: () => {} }));
 vi.mock('../microfone/index.ts', () => ({ criarMicrofone: abrirMicrofone }));
 vi.mock('./pares.ts', () => ({
-  criarPares: ({ aoPerder }: { aoPerder: () => void }) => {
-    perder.som = aoPerder;
+  criarPares: ({ aoPerder, aoLigar }: { aoPerder: () => void; aoLigar: () => void }) => {
+    Object.assign(som, { perder: aoPerder, voltar: aoLigar });
     return {
       abrir: async () => null,
       fechar() {},
@@ -214,7 +214,7 @@ test('quando a voz se perde, só uma conexão que não responde se troca; uma qu
   const { responder, religar } = montar();
   const perguntar = async (respostaEmMs: number) => {
     religar.mockClear();
-    perder.som();
+    som.perder();
     await vi.advanceTimersByTimeAsync(respostaEmMs);
     responder({ ok: true });
     await vi.advanceTimersByTimeAsync(30_000);
@@ -232,17 +232,18 @@ test('cada troca de rede se nota tão depressa quanto a primeira', async () => {
   await passar();
   aceitar();
   await entrou;
-  /** Quanto a página espera pela conexão morta antes de trocá-la, e a chamada volta depois de outro tanto. */
+  /** Quanto a página espera pela conexão morta antes de trocá-la. A voz volta depois de outro tanto. */
   const trocarDeRede = async (voltaEmMs: number) => {
     religar.mockClear();
     const comeco = Date.now();
-    perder.som();
+    som.perder();
     while (religar.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
     const esperou = Date.now() - comeco;
     cair();
     conectar();
-    await vi.advanceTimersByTimeAsync(voltaEmMs);
     aceitar();
+    await vi.advanceTimersByTimeAsync(voltaEmMs);
+    som.voltar();
     return esperou;
   };
   expect([await trocarDeRede(1000), await trocarDeRede(1000)]).toEqual([3000, 3000]);

@@ -91,6 +91,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       som.muted = chamada.surdo || preferencias.silenciada(pessoa);
     },
     aoOuvir: fala.medir,
+    aoLigar: linha.voltou,
     aoPerder: linha.conferir,
     aoFechar: fala.largar,
   });
@@ -222,7 +223,6 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     ligacao.perguntar('voz:entrar', { canalId, retomar: true, mudo, surdo }, (resposta) => {
       if (esta !== vez || semResposta(resposta)) return;
       if (resposta.ok) {
-        linha.voltou();
         instalar(resposta);
         return;
       }

@@ -36,7 +36,7 @@ export function criarLinhaMorta(ligacao: Ligacao) {
         ligacao.religar();
       }
     },
-    /** A chamada voltou. Logo depois de uma troca, era mesmo a conexão que estava morta, e a próxima não espera mais. */
+    /** A voz voltou. Logo depois de uma troca, era mesmo a conexão que estava morta, e a próxima não espera mais. */
     voltou(): void {
       if (Date.now() - trocadaEm <= RESPOSTA_MAX_MS) paciencia = RESPOSTA_MAX_MS;
     },

@@ -14,6 +14,8 @@ interface OpcoesDosPares {
   /** Volume, silêncio e aparelho de quem toca neste elemento. */
   acertarSom: (id: string, som: HTMLAudioElement) => void;
   aoOuvir: (id: string, fluxo: MediaStream) => void;
+  /** O som de alguém começou a passar, ou voltou. */
+  aoLigar: () => void;
   /** O som de alguém parou de chegar. */
   aoPerder: () => void;
   aoFechar: (id: string) => void;
@@ -57,6 +59,7 @@ export function criarPares({
   voz,
   acertarSom,
   aoOuvir,
+  aoLigar,
   aoPerder,
   aoFechar,
 }: OpcoesDosPares) {
@@ -186,6 +189,7 @@ export function criarPares({
       par.tentativas = 0;
       par.mexeuEm = Date.now();
       clearTimeout(par.relogio);
+      aoLigar();
     } else if (estado === 'disconnected' || estado === 'failed') {
       agendar(id, par, esperaAposPerda(estado, par.tentativas));
       aoPerder();
