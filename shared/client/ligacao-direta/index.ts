@@ -42,10 +42,10 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   async function ligar(): Promise<void> {
     const salaId = pagina.salaAtual();
     if (!salaId || !(await entrar())) return;
-    if (!(await tentar(tocar(salaId)))) chamando = null;
+    if (!(await tentar(fazerTocar(salaId)))) chamando = null;
     desenharPainel();
   }
-  function tocar(salaId: string) {
+  function fazerTocar(salaId: string) {
     // Quem já está na chamada não precisa ser chamado.
     chamando = estado.chamada.pessoas === 1 ? { salaId, desde: Date.now() } : null;
     setTimeout(desenharPainel, TOCA_MS);
@@ -76,7 +76,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     const voltou = reconectando && !agora;
     reconectando = agora;
     if (salaId !== chamando?.salaId || pessoas > 1) chamando = null;
-    else if (voltou && tocaLa()) tocar(salaId);
+    else if (voltou && tocaLa()) fazerTocar(salaId);
     // Uma queda leva todos, e quem volta primeiro fica um instante sem ninguém.
     if (agora) atendida = null;
     conferirAtendida();
