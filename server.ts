@@ -23,6 +23,8 @@ export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, e
   montagem;
 export const { correio, estatisticas, tempoReal } = montagem;
 
+// Um disco cheio, ou quem lia o log e se foi: perdem-se linhas, e o servidor continua.
+for (const saida of [process.stdout, process.stderr]) saida.on('error', () => {});
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 
 export async function listen(): Promise<Server> {
@@ -43,7 +45,7 @@ export async function listen(): Promise<Server> {
         schema: versao(db),
         origins: config.allowedOrigins.length > 0 ? config.allowedOrigins : ['(a própria)'],
         turn: config.ice.turnUrls.length > 0 ? 'efêmero' : 'desligado',
-        musica: 'desligada',
+        musica: montagem.musica ? 'ligada' : 'desligada',
         email: correio.configurado ? 'smtp' : 'desligado',
         doacoes: montagem.mercadoPago ? 'mercado pago' : 'pix manual',
       });
@@ -59,6 +61,7 @@ export function shutdown(sinal: string): void {
   encerrando = true;
   log('info', `recebi ${sinal} — encerrando`);
   for (const relogio of montagem.relogios) relogio.parar();
+  montagem.musica?.encerrarTudo();
   montagem.passagem.salvarPassagem();
   tempoReal.aoTrocarDeVersao();
   // Só às conexões deste processo: com Redis, as das outras instâncias não têm para onde ir.
@@ -85,9 +88,10 @@ export function shutdown(sinal: string): void {
 
 if (principal) {
   for (const sinal of ['SIGTERM', 'SIGINT']) process.on(sinal, () => shutdown(sinal));
-  // Os envios que ainda chegavam não continuam em outro processo, nem depois de uma saída forçada ou de uma exceção.
+  // Os envios que ainda chegavam e a música não continuam sem este processo, nem depois de uma saída forçada ou de uma exceção.
   process.on('exit', () => {
     for (const { pasta } of [anexos, midia]) pasta.largarTemporarios();
+    montagem.musica?.encerrarTudo();
   });
   listen().catch((falha) => {
     log('error', 'falha ao subir', { err: pilhaDe(falha) });

@@ -9,6 +9,7 @@ import { type Log, mensagemDe } from '../shared/log.ts';
 import type { Transmissoes } from '../shared/transmissoes.ts';
 import type { Voz } from '../shared/voz.ts';
 import { criarInstaladores } from './instalador.ts';
+import { contarNoLog } from './juntar.ts';
 import { criarPaginas } from './paginas.ts';
 
 interface Opcoes {
@@ -19,6 +20,7 @@ interface Opcoes {
   estatisticas: Estatisticas;
   voz: Voz;
   transmissoes: Transmissoes;
+  prazosValem: () => boolean;
   encerrando: () => boolean;
 }
 
@@ -27,7 +29,7 @@ const comPrefixo = (caminho: string): string[] => [caminho, `/quorbel${caminho}`
 
 /** A ordem em que um pedido HTTP encontra cada camada; a primeira que responde encerra o pedido. */
 export function montarHttp(app: Express, opcoes: Opcoes): void {
-  const { config, log, db, api, estatisticas, voz, transmissoes, encerrando } = opcoes;
+  const { config, log, db, api, estatisticas, voz, transmissoes, encerrando, prazosValem } = opcoes;
 
   app.use((_req, res, seguir) => {
     res.setHeader('X-Content-Type-Options', 'nosniff');
@@ -81,7 +83,7 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   });
   app.use(comPrefixo('/api'), api);
 
-  const paginas = criarPaginas(config, log);
+  const paginas = criarPaginas(config, { log, prazosValem });
   app.use(paginas.rotas);
   app.use(criarInstaladores({ estatisticas, log }));
 
@@ -91,12 +93,16 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
     else paginas.enviar(req, res, 'index');
   });
 
+  const naRota = 'erro não tratado na rota';
+  const recusado = contarNoLog(log, 'error', naRota);
   const aoFalhar: ErrorRequestHandler = (falha, req, res, _seguir) => {
     // Quem mandava fechou a página ou ficou sem rede: não há a quem responder.
     if (falha?.type === 'request.aborted') return;
     // A mensagem de um JSON quebrado repete um pedaço dele, e nele pode haver uma senha.
     const err = falha?.type === 'entity.parse.failed' ? 'o corpo não é JSON' : mensagemDe(falha);
-    log('error', 'erro não tratado na rota', { rota: req.path, err });
+    // Um pedido que nem se lê não é um defeito daqui, e vem de qualquer um.
+    if (falha?.status < 500) recusado({ rota: req.path, err });
+    else log('error', naRota, { rota: req.path, err });
     // Com a resposta já a caminho, só resta cortá-la: um corpo pela metade não pode parecer inteiro.
     if (res.headersSent) res.destroy();
     else res.status(500).json({ erro: 'Erro interno.' });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Router } from 'express';
 import type { Estatisticas } from '../shared/estatisticas.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
+import { contarNoLog } from './juntar.ts';
 import { RAIZ } from './raiz.ts';
 
 /** Cada endereço com o índice da versão publicada e quanto subir até a raiz da aplicação. */
@@ -44,12 +45,13 @@ export function criarInstaladores({ estatisticas, log, pasta = PUBLICADOS }: Opc
   // Com a barra no fim o endereço relativo levaria a outro lugar, então ela não vale.
   const rotas = Router({ strict: true });
   for (const { endereco, indice, acima, plataforma } of INSTALADORES) {
+    const semInstalador = contarNoLog(log, 'warn', 'download indisponível');
     rotas.get([endereco, `/quorbel${endereco}`], (req, res) => {
       let instalador: string;
       try {
         instalador = nomeDoInstalador(pasta, indice);
       } catch (falha) {
-        log('warn', 'download indisponível', { feed: indice, err: mensagemDe(falha) });
+        semInstalador({ feed: indice, err: mensagemDe(falha) });
         res
           .status(404)
           .type('text/plain')

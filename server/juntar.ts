@@ -1,4 +1,5 @@
-import { type Log, mensagemDe } from '../shared/log.ts';
+import { type Log, mensagemDe, type NivelDeLog } from '../shared/log.ts';
+import { cortar } from '../shared/regras/texto.ts';
 
 /** Até aqui um aviso à sala vai a pouca gente, e cada mudança chega na hora. */
 export const SALA_PEQUENA = 50;
@@ -36,4 +37,30 @@ export function juntarPorChave(
     return !espera;
   };
   return pedir;
+}
+
+const ENTRE_LINHAS_MS = 60_000;
+const DE_FORA_MAX = 200;
+
+/**
+ * Para o que qualquer um de fora faz o log dizer, quantas vezes e com o texto que quiser: o disco do log é também o do
+ * banco. Sai uma linha por minuto, com o último caso, cortado, e quantos foram.
+ */
+export function contarNoLog(
+  log: Log,
+  nivel: NivelDeLog,
+  msg: string,
+): (caso: Record<string, string | undefined>) => void {
+  let ultimo: Record<string, string | undefined> = {};
+  let vezes = 0;
+  const escrever = juntarPorChave({ onde: msg, log, intervalo: ENTRE_LINHAS_MS }, () => {
+    const cortado = Object.entries(ultimo).map(([campo, valor]) => [campo, valor && cortar(valor, DE_FORA_MAX)]);
+    log(nivel, msg, { ...Object.fromEntries(cortado), vezes });
+    vezes = 0;
+  });
+  return (caso) => {
+    ultimo = caso;
+    vezes++;
+    escrever('');
+  };
 }

@@ -24,7 +24,7 @@ import { Midia } from '../shared/midia.ts';
 import { criarBaixar } from '../shared/previas/baixar.ts';
 import { Previas } from '../shared/previas/index.ts';
 import { Push } from '../shared/push.ts';
-import { aCada } from '../shared/relogio.ts';
+import { aCada, vigiarPrazos } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/transmissoes.ts';
@@ -32,6 +32,7 @@ import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
+import { montarMusica } from './musica/montar.ts';
 import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
@@ -45,7 +46,8 @@ export function montar(
   { buscar }: { buscar?: Buscar } = {},
 ) {
   const db = abrir(config.dbPath);
-  const contas = new Contas(db);
+  const prazosValem = vigiarPrazos({ log });
+  const contas = new Contas(db, { prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });
   fundador.avisarSemConta(log);
@@ -54,11 +56,11 @@ export function montar(
   const salas = new Salas(db);
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
-  const comunidade = new Comunidade(db, { contas, salas });
+  const comunidade = new Comunidade(db, { contas, salas, fotosPorPessoa: config.fotosPorPessoa });
   const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
-  const anexos = new Anexos(db, pasta('anexos'));
+  const anexos = new Anexos(db, { ...pasta('anexos'), porPessoa: config.arquivosPorPessoa });
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
   const sons = new Sons(db, pasta('sons'));
@@ -88,6 +90,7 @@ export function montar(
       return canal && !amigos.dmBloqueada(canal.sala_id) ? canal : null;
     },
   });
+  const musica = montarMusica({ config, voz, salas, log });
   const transmissoes = new Transmissoes({
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId) && !amigos.dmBloqueada(salaId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
@@ -113,9 +116,11 @@ export function montar(
     anexos,
     sons,
     voz,
+    musica,
     transmissoes,
     push,
     atividades,
+    prazosValem,
     config,
     log,
   };
@@ -142,6 +147,7 @@ export function montar(
 
   const estatisticas = new Estatisticas({
     db,
+    prazosValem,
     aoVivo: () => ({
       online: tempoReal.contarOnline(),
       emVoz: voz.estatisticas().emVoz,
@@ -156,11 +162,11 @@ export function montar(
     // A versão anterior pode ter saído com uma exclusão pela metade depois de esta já ter subido.
     aCada(60_000, () => exclusoes.continuar(), { log, falha: 'exclusões pendentes falharam' }),
     aCada(5000, () => loja.acompanhar(), { log, falha: 'leitura da loja falhou' }),
-    aCada(3_600_000, () => atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
+    aCada(3_600_000, () => prazosValem() && atividades.limpar(), { log, falha: 'limpeza das atividades falhou' }),
     exclusoes,
     ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
-  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, encerrando });
+  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, prazosValem, encerrando });
 
   return {
     app,
@@ -171,6 +177,7 @@ export function montar(
     salas,
     canais,
     voz,
+    musica,
     anexos,
     midia,
     exclusoes,

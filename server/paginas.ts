@@ -46,7 +46,7 @@ function baseDe({ path }: Request): string {
   return profundidade > 0 ? `<base href="${'../'.repeat(profundidade)}">` : '';
 }
 
-export function criarPaginas(config: Configuracao, log: Log) {
+export function criarPaginas(config: Configuracao, servicos: { log: Log; prazosValem: () => boolean }) {
   const { contatoEmail, responsavel } = config;
   const textos = {
     '{{responsavel}}': responsavel || 'o operador deste servidor',
@@ -85,7 +85,7 @@ export function criarPaginas(config: Configuracao, log: Log) {
   for (const pagina of new Set([...Object.values(PAGINAS), 'convite'])) {
     rotas.get(`/${pagina}.html`, (req, res) => enviar(req, res, pagina));
   }
-  rotas.use(criarPecas(config, log));
+  rotas.use(criarPecas(config, servicos));
   rotas.use((req, _res, seguir) => (naoSaiCru(req.path) ? seguir('router') : seguir()));
   rotas.use(express.static(PUBLICO, { index: false, redirect: false, maxAge: '1d' }));
   return { rotas, enviar };

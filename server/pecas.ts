@@ -77,7 +77,10 @@ const arquivosEm = (pasta: string): string[] =>
  * Os códigos e estilos das páginas, desta versão e das de antes. A versão nova pode morar noutra pasta, sem nada da
  * antiga; a pasta dos dados é a mesma para as duas, e cada uma deixa nela o que é seu.
  */
-export function criarPecas({ dbPath }: Configuracao, log: Log): Router {
+export function criarPecas(
+  { dbPath }: Configuracao,
+  { log, prazosValem }: { log: Log; prazosValem: () => boolean },
+): Router {
   const guardadas = join(dirname(dbPath), 'paginas');
 
   function guardar(): void {
@@ -85,6 +88,7 @@ export function criarPecas({ dbPath }: Configuracao, log: Log): Router {
     cpSync(CONSTRUIDAS, guardadas, { recursive: true, force: false });
     // Enquanto uma versão está no ar, as peças dela não envelhecem.
     for (const nome of arquivosEm(CONSTRUIDAS)) utimesSync(join(guardadas, nome), agora, agora);
+    if (!prazosValem()) return;
     for (const nome of arquivosEm(guardadas)) {
       const caminho = join(guardadas, nome);
       if (statSync(caminho).mtimeMs < agora.getTime() - ANTIGAS_VALEM_MS) rmSync(caminho);

@@ -28,6 +28,20 @@ test('um Redis que aceita a conexão e não responde não segura a subida', asyn
   mudo.close();
 });
 
+test('sem o que o bot de música precisa, o servidor sobe, e diz o que falta', async () => {
+  // Sem uma pasta temporária o bot não tem onde pôr os sons.
+  const semBot = await subirServidor({ TMPDIR: '/dev/null' });
+  expect(semBot.log()).toMatch(/\[warn\] bot de música desligado .*"musica":"desligada"/s);
+  const semProgramas = await subirServidor({ MUSICA_FFMPEG: '/não/há', MUSICA_YTDLP: '/não/há' });
+  expect(semProgramas.log()).toContain('"musica":"ligada"');
+  for (const programa of ['ffmpeg', 'yt-dlp']) {
+    await expect.poll(() => semProgramas.log()).toContain(`[warn] ${programa} não abriu: sem ele o bot de música não`);
+  }
+  const desligado = await subirServidor({ MUSICA_ATIVA: '0' });
+  expect(desligado.log()).toMatch(/"musica":"desligada"/);
+  await Promise.all([semBot, semProgramas, desligado].map((servidor) => servidor.parar()));
+});
+
 test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segundo sinal não muda nada', async () => {
   const servidor = await subirServidor();
   const situacao = () =>
@@ -62,6 +76,38 @@ test.skipIf(cabemNaFila < 1000)(
     await servidor.parar();
   },
 );
+
+test('sem quem leia o log o servidor continua, e ninguém de fora o enche', async () => {
+  const servidor = await subirServidor();
+  const longo = 'x'.repeat(8000);
+  const casos: [string, string, RequestInit][] = [
+    ['tempo real recusado a outra origem', '/socket.io/?EIO=4&transport=polling', { headers: { origin: longo } }],
+    ['erro não tratado na rota', `/api/${longo}`, { method: 'POST', body: '{' }],
+    ['download indisponível', '/baixar', {}],
+  ];
+  for (const [linha, caminho, opcoes] of casos) {
+    for (let vez = 0; vez < 5; vez++) {
+      const headers = { 'content-type': 'application/json', ...opcoes.headers };
+      const resposta = await fetch(servidor.url + caminho, { ...opcoes, headers });
+      const sid = /"sid":"([^"]+)"/.exec(await resposta.text())?.[1];
+      // Só ao entrar no tempo real, com a conexão já aberta, alguém é recusado.
+      if (sid) await fetch(`${servidor.url}${caminho}&sid=${sid}`, { method: 'POST', headers, body: '40' });
+    }
+    const escritas = servidor
+      .log()
+      .split('\n')
+      .filter((escrita) => escrita.includes(linha));
+    expect([escritas.length, (escritas[0]?.length ?? 0) < 400], linha).toEqual([1, true]);
+  }
+
+  for (const saida of [servidor.processo.stdout, servidor.processo.stderr]) saida?.destroy();
+  const entrar = { method: 'POST', headers: { 'content-type': 'application/json', 'x-quorbel': '1' } };
+  for (const email of ['ana@x.test', 'bia@x.test']) {
+    await fetch(`${servidor.url}/api/auth/esqueci`, { ...entrar, body: JSON.stringify({ email }) });
+  }
+  servidor.processo.kill('SIGTERM');
+  expect(await servidor.fim).toBe(0);
+});
 
 /** Um servidor com a sala de ana, e uma pasta que sobrevive a ele. */
 async function subirComSala() {

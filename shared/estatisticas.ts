@@ -23,6 +23,8 @@ interface Opcoes {
   aoVivo: () => Partial<AoVivo> | undefined;
   cacheMs?: number;
   now?: () => number;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  prazosValem?: () => boolean;
 }
 
 /** Os números públicos da página inicial: só totais, nunca um nome. */
@@ -31,13 +33,15 @@ export class Estatisticas {
   private readonly aoVivo: () => AoVivo;
   private readonly cacheMs: number;
   private readonly now: () => number;
+  private readonly prazosValem: () => boolean;
   private guardado: ResumoDeEstatisticas | null = null;
 
-  constructor({ db, aoVivo, cacheMs = 15_000, now = Date.now }: Opcoes) {
+  constructor({ db, aoVivo, cacheMs = 15_000, now = Date.now, prazosValem = () => true }: Opcoes) {
     this.db = db;
     this.aoVivo = () => ({ online: 0, emVoz: 0, transmissoes: 0, ...aoVivo() });
     this.cacheMs = cacheMs;
     this.now = now;
+    this.prazosValem = prazosValem;
   }
 
   private numero(sql: string, ...valores: (string | number)[]): number {
@@ -84,7 +88,7 @@ export class Estatisticas {
         )
         .run(agora - (agora % JANELA_MS), online, emVoz, transmissoes);
       this.registrarPico(online, agora);
-      this.db.prepare('DELETE FROM online_amostras WHERE em < ?').run(agora - GUARDAR_MS);
+      if (this.prazosValem()) this.db.prepare('DELETE FROM online_amostras WHERE em < ?').run(agora - GUARDAR_MS);
     });
   }
 
@@ -133,7 +137,7 @@ export class Estatisticas {
 
   resumo(): ResumoDeEstatisticas {
     const agora = this.now();
-    if (this.guardado && agora - this.guardado.atualizadoEm < this.cacheMs) return this.guardado;
+    if (this.guardado && Math.abs(agora - this.guardado.atualizadoEm) < this.cacheMs) return this.guardado;
     const { online, emVoz, transmissoes } = this.aoVivo();
     this.registrarPico(online, agora);
     const ultimas24h = this.serie(agora - DIA_MS, PONTO_24H_MS);

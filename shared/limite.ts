@@ -46,6 +46,12 @@ export class TokenBucket {
     return { allowed: false, retryAfterMs: Math.ceil(((cost - balde.tokens) / this.refillPerSec) * 1000) };
   }
 
+  /** Devolve uma ficha que se tomou à toa. */
+  giveBack(key: string): void {
+    const balde = this.buckets.get(key);
+    if (balde) balde.tokens = Math.min(balde.tokens + 1, this.capacity);
+  }
+
   /** Esquece as chaves paradas. A que ainda não estaria cheia fica: esquecê-la seria perdoá-la. */
   sweep(): void {
     const agora = this.now();

@@ -1,5 +1,36 @@
 import { type Log, mensagemDe } from './log.ts';
 
+const HORA_MS = 3_600_000;
+
+/**
+ * Diz se dá para apagar o que venceu. Um relógio adiantado em 40 dias por alguns segundos venceria de uma vez as sessões
+ * e os arquivos de todo mundo. O tempo que o processo está de pé não salta com ele: quando os dois se desencontram, nada
+ * sai por uma hora, e quem cuida da máquina fica sabendo.
+ */
+export function vigiarPrazos({
+  log,
+  agora = Date.now,
+  dePe = () => performance.now(),
+}: {
+  log: Log;
+  agora?: () => number;
+  dePe?: () => number;
+}): () => boolean {
+  let diferenca = agora() - dePe();
+  let duvidosoAte = Number.NEGATIVE_INFINITY;
+  return () => {
+    const salto = agora() - dePe() - diferenca;
+    diferenca += salto;
+    if (Math.abs(salto) > HORA_MS) {
+      duvidosoAte = dePe() + HORA_MS;
+      log('warn', 'o relógio da máquina saltou: nada que venceu se apaga por uma hora', {
+        horas: Math.round(salto / HORA_MS),
+      });
+    }
+    return dePe() >= duvidosoAte;
+  };
+}
+
 export interface Relogio {
   parar(): void;
 }

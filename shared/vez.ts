@@ -23,3 +23,21 @@ export function criarFolego(proximaVez: () => Promise<void>): () => Promise<void
     desde = performance.now();
   };
 }
+
+/** Quantos trabalhos de cada chave andam ao mesmo tempo. Os outros esperam, na ordem em que chegaram. */
+export function criarLugares(quantos: number): <T>(trabalho: () => Promise<T>, chave?: string) => Promise<T> {
+  const filas = new Map<string, { ocupados: number; espera: (() => void)[] }>();
+  return async (trabalho, chave = '') => {
+    const fila = filas.get(chave) ?? { ocupados: 0, espera: [] };
+    filas.set(chave, fila);
+    if (fila.ocupados < quantos) fila.ocupados++;
+    else await new Promise<void>((vez) => fila.espera.push(vez));
+    try {
+      return await trabalho();
+    } finally {
+      const proximo = fila.espera.shift();
+      if (proximo) proximo();
+      else if (--fila.ocupados === 0) filas.delete(chave);
+    }
+  };
+}

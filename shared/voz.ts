@@ -2,6 +2,7 @@ import type { LinhaDeCanal, Participante } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
 
 export const MAX_POR_CANAL = 12;
+export const SEM_CANAL = 'Canal não encontrado.';
 export const CANAL_CHEIO = `Esse canal de voz está cheio (máximo ${MAX_POR_CANAL}).`;
 
 /** Uma conexão num canal de voz. A sala não vai para os clientes. */
@@ -51,7 +52,7 @@ export class Voz {
     { canalId, usuario, retomar = false, mudo = false, surdo = false, bot = false }: Entrada,
   ): Resultado<EntradaAceita> | (ReturnType<typeof falha> & { outroAparelho?: true }) {
     const canal = this.canalDoMembro(canalId, usuario.id);
-    if (!canal) return falha('Canal não encontrado.');
+    if (!canal) return falha(SEM_CANAL);
     if (canal.tipo !== 'voz') return falha('Esse canal não é de voz.');
 
     const outros = bot ? [] : this.doUsuario(usuario.id).filter((participante) => participante.socketId !== socketId);

@@ -68,6 +68,7 @@ export async function subirApi(ambiente: Record<string, string> = {}, deFora: { 
       };
     },
     async fechar() {
+      montagem.musica?.encerrarTudo();
       for (const { socket } of sockets) socket.close();
       for (const relogio of montagem.relogios) relogio.parar();
       await montagem.io.close();

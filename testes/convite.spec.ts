@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-import { test } from './pessoas.ts';
+import { abrirPessoa, criarSala, escrever, test } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -104,5 +104,36 @@ test('um convite que não vale diz por quê e leva ao início', async ({ page })
     await expect(cartao(page)).toContainText(texto ?? '');
     await page.getByRole('link', { name: 'Ir para o início' }).click();
     await expect(page).toHaveURL(`${servidor.url}/`);
+  }
+});
+
+test('numa conversa, só é convite o que este servidor conhece ou o que aponta para ele', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = new URL(await criarSala(ana, 'Estudos'));
+  await ana.route('**/api/previa?**', (rota) => {
+    const url = new URL(rota.request().url()).searchParams.get('url');
+    const previa = {
+      url,
+      tipo: 'site',
+      titulo: 'Festa junina',
+      descricao: null,
+      imagem: null,
+      cor: null,
+      site: 'festa.test',
+    };
+    return rota.fulfill({ json: { previa } });
+  });
+  const casos = [
+    ['https://festa.test/convite/junina2026', 'Festa junina'],
+    [`https://endereco-antigo.test${link.pathname}`, 'Estudos'],
+    [`${link.origin}/convite/ABCD2345`, 'Convite indisponível'],
+    // Já se sabe que não é um convite: o cartão vem sem perguntar de novo.
+    ['de novo: https://festa.test/convite/junina2026', 'Festa junina'],
+  ] as const;
+  for (const [texto, cartao] of casos) {
+    await escrever(ana, texto);
+    const mensagem = ana.locator('.msg').last();
+    await expect(mensagem.locator('.msg-texto')).toHaveText(texto);
+    await expect(mensagem.locator('.previa-titulo, .cartao-convite b')).toHaveText([cartao]);
   }
 });

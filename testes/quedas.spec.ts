@@ -82,6 +82,14 @@ test('um envio que ficou sem resposta volta para a caixa só se não chegou', as
   await expect.poll(() => conversa(bia), VOLTA).toEqual(['antes', 'chegou']);
   await expect(caixa(bia)).toHaveValue('');
 
+  // Um comando nunca está na conversa: que ele não esteja lá não quer dizer que se perdeu.
+  linha.emudecer();
+  await escrever(bia, '/play sol');
+  linha.cortar();
+  await expect(caixa(bia)).toHaveValue('/play sol', VOLTA);
+  await expect(bia.getByRole('alert')).toHaveCount(0);
+  await caixa(bia).fill('');
+
   linha.emudecer();
   await escrever(bia, 'um');
   await escrever(bia, 'dois');

@@ -15,6 +15,7 @@ import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Eventos } from '../shared/eventos/index.ts';
+import type { Mensagem } from '../shared/protocolo/registros.ts';
 import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Resposta } from '../shared/protocolo/tempo-real.ts';
 import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
@@ -40,6 +41,13 @@ export class Cliente {
 
   pedir<Nome extends NomeDePedido>(evento: Nome, dados?: PedidoEnviado<Nome>): Promise<Resposta<Nome>> {
     return this.socket.timeout(3000).emitWithAck(evento, dados);
+  }
+
+  /** Escreve uma mensagem, que não pode ser recusada. */
+  async escrever(dados: PedidoEnviado<'chat:enviar'>): Promise<Mensagem> {
+    const enviada = await this.pedir('chat:enviar', dados);
+    if (!enviada.ok || !enviada.mensagem) throw new Error(enviada.ok ? 'virou um comando' : enviada.erro);
+    return enviada.mensagem;
   }
 
   /** O que chegou desde a última vez. A resposta a um pedido só vem depois de tudo o que saiu antes dela. */
@@ -140,7 +148,16 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
   const http = createServer();
   const io = criarTempoReal(http, config, () => false);
   const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
-  const tempoReal = montarSocket({ ...servicos, receberPassagem, io, config, log, agora });
+  const tempoReal = montarSocket({
+    ...servicos,
+    musica: null,
+    prazosValem: () => true,
+    receberPassagem,
+    io,
+    config,
+    log,
+    agora,
+  });
   await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
   const { port } = http.address() as AddressInfo;
 

@@ -1,4 +1,5 @@
 import { gravarTextoLocal, lerTextoLocal } from '../../shared/client/guardado.ts';
+import { ligarSituacao } from '../../shared/client/nucleo/situacao.ts';
 import { ligarPagina, type Plataforma } from '../../shared/client/pagina.ts';
 import { saidaPendente } from '../../shared/client/saida.ts';
 import { BASE } from './api.ts';
@@ -21,6 +22,7 @@ const plataforma: Plataforma = {
     history.replaceState(null, '', `${BASE}/app${busca}`);
     gravarTextoLocal(ULTIMA, salaId);
   },
+  lugarAoPerderSala: ([primeira]) => primeira?.id ?? null,
   mostrarNaoLidas(total) {
     document.title = total > 0 ? `(${total > 99 ? '99+' : total}) Quorbel` : 'Quorbel';
   },
@@ -39,4 +41,4 @@ const plataforma: Plataforma = {
 
 // Com uma saída por concluir, nada da conta pode aparecer aqui: a página de entrar a conclui.
 if (saidaPendente()) plataforma.aoPerderSessao();
-else ligarPagina(plataforma);
+else ligarSituacao(ligarPagina(plataforma).nucleo);

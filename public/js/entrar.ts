@@ -1,56 +1,36 @@
-import { ErroApi, textoDaFalha } from '../../shared/client/api.ts';
-import { el, porId } from '../../shared/client/dom.ts';
-import {
-  conferirDados,
-  conferirNascimento,
-  conferirNomeCompleto,
-  type DadosCadastrais,
-} from '../../shared/regras/cadastro.ts';
+import { porId } from '../../shared/client/dom.ts';
+import { ligarLogin, type Modo } from '../../shared/client/login/index.ts';
 import { BASE, quorbelApi } from './api.ts';
-import { calar, dizerCerto, recusar } from './recados.ts';
+
+const CAMINHOS: Record<Modo, string> = {
+  entrar: `${BASE}/entrar`,
+  cadastrar: `${BASE}/cadastrar`,
+  esqueci: `${BASE}/esqueci-senha`,
+};
 
 const TEXTOS = {
   entrar: {
-    caminho: '/entrar',
     titulo: 'Que bom te ver de novo',
     subtitulo: 'Entre para voltar às suas salas.',
     botao: 'Entrar',
+    troca: ['Ainda não tem conta? ', 'Crie uma agora', 'cadastrar'],
   },
   cadastrar: {
-    caminho: '/cadastrar',
     titulo: 'Bora criar sua conta',
     subtitulo: 'Leva menos de um minuto.',
     botao: 'Criar conta',
+    troca: ['Já tem conta? ', 'Entrar', 'entrar'],
   },
   esqueci: {
-    caminho: '/esqueci-senha',
     titulo: 'Esqueceu a senha?',
     subtitulo: 'Digite o e-mail da sua conta e enviamos um link para criar uma senha nova.',
     botao: 'Enviar link',
+    troca: ['Lembrou? ', 'Voltar para entrar', 'entrar'],
   },
 } as const;
-type Modo = keyof typeof TEXTOS;
 
-const RODAPES: Record<Modo, { texto: string; link: string; modo: Modo }> = {
-  entrar: { texto: 'Ainda não tem conta? ', link: 'Crie uma agora', modo: 'cadastrar' },
-  cadastrar: { texto: 'Já tem conta? ', link: 'Entrar', modo: 'entrar' },
-  esqueci: { texto: 'Lembrou? ', link: 'Voltar para entrar', modo: 'entrar' },
-};
-
-/** O servidor manda um e-mail por conta a cada minuto; insistir antes não adianta. */
-const NOVO_PEDIDO_MS = 5000;
-
+const ABAS = ['entrar', 'cadastrar'] as const;
 const voltar = new URLSearchParams(location.search).get('voltar');
-const campo = (id: string) => porId(id, HTMLInputElement);
-const [email, senha, usuario] = [campo('email'), campo('senha'), campo('usuario')];
-const [nomeCompleto, nascimento, aceite] = [campo('nomeCompleto'), campo('nascimento'), campo('aceite')];
-const enviar = porId('enviar', HTMLButtonElement);
-let reabrirEnvio = 0;
-let modo: Modo = location.pathname.endsWith('/cadastrar')
-  ? 'cadastrar'
-  : location.pathname.endsWith('/esqueci-senha')
-    ? 'esqueci'
-    : 'entrar';
 
 /** Para onde a pessoa ia, se for uma página deste site. */
 function destino(): string {
@@ -62,116 +42,18 @@ function destino(): string {
   return `${BASE}/app`;
 }
 
-function aplicarModo(novo: Modo): void {
-  modo = novo;
-  clearTimeout(reabrirEnvio);
-  const [cadastrando, esqueceu] = [modo === 'cadastrar', modo === 'esqueci'];
-  calar();
-  porId('abas').hidden = esqueceu;
-  porId('aba-entrar').setAttribute('aria-selected', String(modo === 'entrar'));
-  porId('aba-cadastrar').setAttribute('aria-selected', String(cadastrando));
-  for (const campo of ['campo-usuario', 'dados-privados', 'dica-senha', 'aviso-privacidade']) {
-    porId(campo).hidden = !cadastrando;
-  }
-  usuario.required = cadastrando;
-  porId('campo-senha').hidden = esqueceu;
-  senha.required = !esqueceu;
-  senha.autocomplete = cadastrando ? 'new-password' : 'current-password';
-  porId('link-esqueci').hidden = modo !== 'entrar';
-
-  const { caminho, titulo, subtitulo, botao } = TEXTOS[modo];
-  porId('titulo').textContent = titulo;
-  porId('subtitulo').textContent = subtitulo;
-  enviar.textContent = botao;
-  enviar.disabled = false;
-
-  const rodape = RODAPES[modo];
-  const onclick = (evento: Event) => trocar(evento, rodape.modo);
-  const link = el('a', { href: BASE + TEXTOS[rodape.modo].caminho, onclick }, rodape.link);
-  porId('rodape-caixa').replaceChildren(rodape.texto, link);
-  history.replaceState(null, '', BASE + caminho + location.search);
-}
-
-/** Troca de modo sem recarregar. */
-function trocar(evento: Event, novo: Modo): void {
-  evento.preventDefault();
-  aplicarModo(novo);
-  email.focus();
-}
-
-async function pedirLink(endereco: string): Promise<void> {
-  if (!endereco) return recusar('Digite o e-mail da sua conta.', email);
-  enviar.disabled = true;
-  enviar.textContent = 'Enviando…';
-  const [dizer, botao] = await quorbelApi.esqueciSenha(endereco).then(
-    ({ mensagem }) => [() => dizerCerto(mensagem), 'Enviar de novo'] as const,
-    (falha) => [() => recusar(textoDaFalha(falha), recusadoPor(falha)), TEXTOS.esqueci.botao] as const,
-  );
-  // Quem já voltou para entrar não espera mais esta resposta.
-  if (modo !== 'esqueci') return;
-  dizer();
-  enviar.textContent = botao;
-  reabrirEnvio = window.setTimeout(() => {
-    enviar.disabled = false;
-  }, NOVO_PEDIDO_MS);
-}
-
-/** O que falta ou está errado antes de enviar, e em que campo; ou nada. */
-function conferir(
-  dados: { email: string; senha: string; usuario: string } & DadosCadastrais,
-): [texto: string, campo: HTMLInputElement] | null {
-  if (!dados.email || !dados.senha) return ['Preencha e-mail e senha.', dados.email ? senha : email];
-  if (modo === 'entrar') return null;
-  if (dados.usuario.length < 3) return ['Escolha um nome de usuário com pelo menos 3 caracteres.', usuario];
-  const cadastro = conferirDados(dados);
-  if (cadastro.ok) return null;
-  if (!conferirNomeCompleto(dados.nomeCompleto).ok) return [cadastro.erro, nomeCompleto];
-  return [cadastro.erro, conferirNascimento(dados.nascimento).ok ? aceite : nascimento];
-}
-
-/** O campo de que o servidor reclamou: ele só o diz no texto, e só quando é o campo que está errado. */
-function recusadoPor(falha: unknown): HTMLInputElement | undefined {
-  if (!(falha instanceof ErroApi) || falha.status !== 400) return undefined;
-  if (/e-mail/i.test(falha.message)) return email;
-  if (/senha/i.test(falha.message)) return senha;
-  return /nome de usuário/i.test(falha.message) ? usuario : undefined;
-}
-
-porId('formulario').addEventListener('submit', async (evento) => {
-  evento.preventDefault();
-  calar();
-  const endereco = email.value.trim();
-  if (modo === 'esqueci') return pedirLink(endereco);
-
-  const dados = {
-    email: endereco,
-    senha: senha.value,
-    usuario: usuario.value.trim(),
-    nomeCompleto: nomeCompleto.value,
-    nascimento: nascimento.value,
-    aceite: aceite.checked,
-  };
-  const recusa = conferir(dados);
-  if (recusa) return recusar(...recusa);
-
-  const pedido = modo;
-  enviar.disabled = true;
-  enviar.textContent = pedido === 'cadastrar' ? 'Criando…' : 'Entrando…';
-  try {
-    if (pedido === 'cadastrar') await quorbelApi.cadastrar(dados);
-    else await quorbelApi.entrar(dados.email, dados.senha);
-    location.href = destino();
-  } catch (falha) {
-    aplicarModo(pedido);
-    recusar(textoDaFalha(falha), recusadoPor(falha));
-    // Desligado, o botão perdeu o foco de quem usa o teclado.
-    if (document.activeElement === document.body) enviar.focus();
-  }
+const mostrar = ligarLogin({
+  api: quorbelApi,
+  textos: TEXTOS,
+  caminhos: CAMINHOS,
+  aoMudarDeModo(modo) {
+    porId('abas').hidden = modo === 'esqueci';
+    for (const aba of ABAS) porId(`aba-${aba}`).setAttribute('aria-selected', String(aba === modo));
+    history.replaceState(null, '', CAMINHOS[modo] + location.search);
+  },
+  aoEntrar: () => location.assign(destino()),
 });
-
-porId('aba-entrar').addEventListener('click', () => aplicarModo('entrar'));
-porId('aba-cadastrar').addEventListener('click', () => aplicarModo('cadastrar'));
-porId('link-esqueci').addEventListener('click', (evento) => trocar(evento, 'esqueci'));
+for (const aba of ABAS) porId(`aba-${aba}`).addEventListener('click', () => mostrar(aba));
 
 /** Quem já entrou não precisa do formulário; qualquer outra falha o deixa como está. */
 function comecar(): void {
@@ -179,8 +61,9 @@ function comecar(): void {
     .eu()
     .then((eu) => eu && location.replace(destino()))
     .catch(() => {});
-  aplicarModo(modo);
-  email.focus();
+  const modos = Object.keys(CAMINHOS) as Modo[];
+  mostrar(modos.find((modo) => location.pathname === CAMINHOS[modo]) ?? 'entrar');
+  porId('email').focus();
 }
 
 comecar();

@@ -1,8 +1,8 @@
 import { textoDaFalha } from '../../shared/client/api.ts';
 import { porId } from '../../shared/client/dom.ts';
+import { calar, dizerCerto, recusar } from '../../shared/client/login/recados.ts';
 import { BASE, quorbelApi } from './api.ts';
 import { esquecerToken, token } from './link-da-senha.ts';
-import { calar, dizerCerto, recusar } from './recados.ts';
 
 const LEVAR_MS = 1800;
 

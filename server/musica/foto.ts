@@ -13,13 +13,16 @@ interface Opcoes {
   log: Log;
 }
 
-/** O Bot de Música tem a foto dele, mesmo depois de um backup que só trouxe o banco. */
+/** O bot tem a foto desta versão, mesmo depois de um backup que só trouxe o banco, ou de uma versão que tinha outra. */
 export function garantirFotoDoBot({ dbPath, contas, midia, log }: Opcoes): void {
   if (dbPath === ':memory:') return;
   try {
     const conta = contas.buscarUsuario(bot.ID);
-    if (!conta || (conta.avatar && existsSync(midia.caminhoAbsoluto(conta.avatar)))) return;
-    const foto = midia.guardarAvatar(readFileSync(join(RAIZ, 'server', 'musica', 'vinil.png')), 'image/png');
+    if (!conta) return;
+    const vinil = readFileSync(join(RAIZ, 'server', 'musica', 'vinil.png'));
+    const guardada = conta.avatar ? midia.caminhoAbsoluto(conta.avatar) : null;
+    if (guardada && existsSync(guardada) && readFileSync(guardada).equals(vinil)) return;
+    const foto = midia.guardarAvatar(vinil, 'image/png', conta.avatar);
     if (foto.ok) contas.perfil.definirAvatar(bot.ID, foto.caminho);
   } catch (erro) {
     log('warn', 'foto do bot de música', { err: mensagemDe(erro) });

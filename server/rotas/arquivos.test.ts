@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
@@ -225,7 +225,7 @@ test('o arquivo de uma conversa fechada só abre para quem entra nela, e um venc
   expect([await ver(dona), await ver(outra)]).toEqual([410, 404]);
 });
 
-test('o Bot de Música tem foto, mesmo depois de um backup que só trouxe o banco', async () => {
+test('o Bot de Música tem a foto dele, mesmo depois de um backup que só trouxe o banco, ou da foto antiga', async () => {
   const ver = () => dona.pedir('GET', `/avatares/${bot.ID}`);
   expect([(await ver()).headers.get('content-type'), bot.usuario().avatar]).toEqual([
     'image/png',
@@ -234,8 +234,17 @@ test('o Bot de Música tem foto, mesmo depois de um backup que só trouxe o banc
   const midia = new Midia({ raiz: join(api.pasta, 'midia') });
   midia.remover(bot.usuario().avatar);
   expect((await ver()).corpo.erro).toBe('Sem imagem.');
-  garantirFotoDoBot({ dbPath: join(api.pasta, 'q.db'), contas: api.contas, midia, log: () => {} });
+  const garantir = () =>
+    garantirFotoDoBot({ dbPath: join(api.pasta, 'q.db'), contas: api.contas, midia, log: () => {} });
+  garantir();
   expect((await ver()).status).toBe(200);
+
+  const antiga = midia.guardarAvatar(PNG, 'image/png', api.contas.buscarUsuario(bot.ID)?.avatar);
+  if (antiga.ok) api.contas.perfil.definirAvatar(bot.ID, antiga.caminho);
+  expect((await ver()).headers.get('content-length')).toBe(String(PNG.length));
+  garantir();
+  const vinil = statSync(join(import.meta.dirname, '..', 'musica', 'vinil.png')).size;
+  expect((await ver()).headers.get('content-length')).toBe(String(vinil));
 });
 
 test('várias trocas de foto ao mesmo tempo não deixam fotos sem dono', async () => {

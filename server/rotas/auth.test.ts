@@ -64,6 +64,31 @@ test('o token do cabeçalho decide sozinho; sem ele vale o cookie', async () => 
   }
 });
 
+test('num site com https o cookie só vale para ele, também sob um prefixo, e sai como entrou', async () => {
+  const noAr = await subirApi({ NODE_ENV: 'production', PUBLIC_URL: 'https://x.test/quorbel' });
+  const token = noAr.pessoa('ana').token;
+  const pedirCookie = async (caminho: string, cookie: string, corpo?: object) => {
+    const opcoes = { method: 'POST', body: JSON.stringify(corpo) };
+    const headers = { cookie, 'x-quorbel': '1', 'content-type': 'application/json' };
+    const resposta = await fetch(`${noAr.url}/api${caminho}`, { headers, ...(corpo && opcoes) });
+    return [resposta.status, resposta.headers.getSetCookie()];
+  };
+  const [nome, atributos] = ['__Host-quorbel_sessao', 'Path=/;.* HttpOnly; Secure; SameSite=Lax$'];
+  const senha = noAr.contas.redefinicao.pedirRedefinicao('ana@x.test')?.token;
+  expect(await pedirCookie('/auth/eu', `quorbel_sessao=${token}`)).toEqual([401, []]);
+  expect(await pedirCookie('/auth/eu', `${nome}=${token}`)).toEqual([200, []]);
+  const sinais = { cookie: `${nome}=${token}`, origin: 'https://x.test' };
+  (await entrarAoVivo(abrirSocket(noAr.url, {}, sinais))).socket.close();
+  for (const [caminho, corpo, valor] of [
+    ['/auth/sair', {}, ''],
+    ['/auth/redefinir', { token: senha, senha: SENHA }, '.+'],
+  ] as const) {
+    const cookie = [expect.stringMatching(`^${nome}=${valor}; .*${atributos}`)];
+    expect(await pedirCookie(caminho, `${nome}=${token}`, corpo), caminho).toEqual([200, cookie]);
+  }
+  await noAr.fechar();
+});
+
 test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela vale uma vez', async () => {
   for (const nome of ['dora', 'duda']) await cadastrar(nome);
   const [um, outro] = [(await entrar('duda')).corpo.token, (await entrar('duda')).corpo.token];
@@ -133,6 +158,29 @@ test('trocar de endereço dentro da mesma casa não dá mais tentativas', async 
     status.push(await tentar(de));
   await apertada.fechar();
   expect(status).toEqual([401, 401, 429, 429, 401, 401, 401, 429, 401]);
+});
+
+test('a senha de uma conta não se adivinha nem de muitos endereços, e o link por e-mail ainda deixa entrar', async () => {
+  await cadastrar('gil');
+  const tentar = async (email: string, senha: string, n: number) => {
+    const de = { 'x-forwarded-for': `10.${email.length}.${n >> 8}.${n & 255}` };
+    return pedir('POST', '/auth/entrar', { email, senha }, de);
+  };
+  // Acertar não gasta nada.
+  for (let n = 0; n < 45; n++) expect((await tentar('gil@x.test', SENHA, n)).status).toBe(200);
+  // De uma vez só: nenhuma espera a resposta da outra para contar.
+  for (const email of [' GIL@x.test ', 'ninguem-assim@x.test']) {
+    const erradas = await Promise.all(Array.from({ length: 60 }, (_, n) => tentar(email, 'errada', n)));
+    const quantas = (qual: number) => erradas.filter(({ status }) => status === qual).length;
+    expect([quantas(401) <= 41, quantas(401) + quantas(429)], email).toEqual([true, 60]);
+  }
+  const certa = await tentar('gil@x.test', SENHA, 999);
+  expect([certa.status, certa.corpo.erro]).toEqual([
+    429,
+    'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".',
+  ]);
+  const token = api.contas.redefinicao.pedirRedefinicao('gil@x.test')?.token;
+  expect(await pedir('POST', '/auth/redefinir', { token, senha: 'outra senha boa' })).toMatchObject({ status: 200 });
 });
 
 test('um cache no caminho não guarda a resposta de ninguém; o navegador da pessoa ainda a reaproveita', async () => {

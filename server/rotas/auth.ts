@@ -1,10 +1,10 @@
 import type { Request, Response } from 'express';
-import { type Conta, emailValido, REDEFINICAO_MS, SESSAO_MS } from '../../shared/contas/index.ts';
+import { type Conta, EMAIL_MAX, emailValido, limparEmail, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar } from './resposta.ts';
-import { COOKIE, cookieSeguro } from './sessao.ts';
+import { darCookie, tirarCookie } from './sessao.ts';
 
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
@@ -18,14 +18,7 @@ export function ligarAuth(contexto: Contexto): void {
   /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
   function entrarNa(conta: Conta, req: Request, res: Response) {
     const { token } = sessoes.criarSessao(conta.id, req.get('user-agent'));
-    res.cookie(COOKIE, token, {
-      httpOnly: true,
-      secure: cookieSeguro(config),
-      sameSite: 'lax',
-      path: '/',
-      // Pela conta do relógio sairia às vezes um segundo a menos.
-      maxAge: SESSAO_MS,
-    });
+    darCookie(res, config, token);
     return { usuario: publico(conta), token };
   }
 
@@ -42,10 +35,13 @@ export function ligarAuth(contexto: Contexto): void {
   });
 
   aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
-    const cheio = limites.login(ip);
+    // Um e-mail que não é de ninguém conta do mesmo jeito: a recusa não pode dizer qual é.
+    const dono = limparEmail(dados.email).slice(0, EMAIL_MAX);
+    const cheio = limites.login(ip) ?? limites.senha(dono);
     if (cheio) return cheio;
     const entrada = await sessoes.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
+    limites.devolver('senha', dono);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
     contas.marcarVisto(entrada.usuario.id);
@@ -56,7 +52,7 @@ export function ligarAuth(contexto: Contexto): void {
     if (sessao && sessao !== sessoes.nomeDaSessao(token)) return { ok: true };
     sessoes.encerrarSessao(token);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
-    if (!sessao) res.clearCookie(COOKIE, { path: '/' });
+    if (!sessao) tirarCookie(res, config);
     return { ok: true };
   });
 

@@ -95,8 +95,6 @@ test('o Bot de Música entra uma vez, já presente, e sai', async () => {
   expect((await membro.pedir('DELETE', `${rota}/bot-musica`)).status).toBe(403);
   expect((await dona.pedir('DELETE', `${rota}/bot-musica`)).corpo).toEqual({ ok: true, ativo: false });
   expect(await bots()).toEqual([]);
-  const pedido = await dona.pedir('POST', '/musica/pedidos/x', Buffer.from('som'));
-  expect([pedido.status, pedido.corpo.erro]).toEqual([404, 'Bot de Música desligado.']);
 });
 
 test('a busca acha o que a pessoa pode ler, e cansa depois de vinte seguidas', async () => {

@@ -10,7 +10,8 @@ const INTERVALO_MS = 1000;
 
 /** O mural e a conversa em volta dele. */
 export function ligarComunidade(contexto: Contexto): void {
-  const { comunidade, salas, amigos, midia, quadro, limites, ganchos, config, log, baseDosLinks } = contexto;
+  const { comunidade, salas, amigos, midia, quadro, limites, ganchos, config, log, baseDosLinks, prazosValem } =
+    contexto;
   const { publicacoes, descoberta, conversa, atividade, moderacao, pessoas } = comunidade;
   const { daConta } = quadro;
   const semPublicacao = () => recusar(404, 'Publicação não encontrada.');
@@ -44,7 +45,7 @@ export function ligarComunidade(contexto: Contexto): void {
   }
 
   daConta.get('/comunidade/posts', ({ conta, dados }) => {
-    publicacoes.limparPendentes();
+    if (prazosValem()) publicacoes.limparPendentes();
     return { ...descoberta.mural(conta.id, dados), ...resumo(conta.id) };
   });
   daConta.get('/comunidade/resumo', ({ conta }) => resumo(conta.id));

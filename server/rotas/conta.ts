@@ -6,7 +6,7 @@ import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
 import type { Contexto } from './contexto.ts';
 import { recusar } from './resposta.ts';
-import { COOKIE } from './sessao.ts';
+import { tirarCookie } from './sessao.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));
@@ -87,9 +87,10 @@ export function ligarConta(contexto: Contexto): void {
   });
 
   daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
-    const cheio = limites.login(ip);
+    const cheio = limites.login(ip) ?? limites.senha(conta.email);
     if (cheio) return cheio;
     if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    limites.devolver('senha', conta.email);
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');
@@ -113,7 +114,7 @@ export function ligarConta(contexto: Contexto): void {
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});
     ganchos.aoUsuario(conta.id, 'conta:excluida', {});
     ganchos.aoEncerrarConta(conta.id);
-    res.clearCookie(COOKIE, { path: '/' });
+    tirarCookie(res, config);
     depois(() => exclusoes.continuar());
     log('info', 'conta excluída a pedido (LGPD)', { salasApagadas: dela.length });
     return { ok: true };

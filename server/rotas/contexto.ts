@@ -2,6 +2,7 @@ import { aCada } from '../../shared/relogio.ts';
 import { criarVez } from '../../shared/vez.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
+import { criarRecebimento } from '../arquivos/receber.ts';
 import { criarAvisos } from './avisos.ts';
 import { criarPublico } from './conta-propria.ts';
 import { criarLimites } from './limites.ts';
@@ -11,13 +12,13 @@ import { criarQuadro } from './quadro.ts';
 
 /** O que todas as famílias de rotas usam, feito uma vez. */
 export function criarContexto(opcoes: OpcoesDasRotas) {
-  const { anexos, midia, config, log } = opcoes;
+  const { anexos, midia, config, log, prazosValem } = opcoes;
   const limites = criarLimites(config);
   const enviosEmPartes = criarEnviosEmPartes({ limites, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
   aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
   for (const { pasta } of [anexos, midia]) {
-    aCada(600_000, () => pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
+    aCada(600_000, () => prazosValem() && pasta.limparTemporarios(), { log, falha: 'limpeza dos temporários falhou' });
   }
   return {
     ...opcoes,
@@ -28,6 +29,7 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     baseDosLinks: criarBaseDosLinks(config),
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
+    recebimento: criarRecebimento(),
     /** Das leituras que passam por todas as salas de alguém: quem pede muitas seguidas espera, e os outros não. */
     proximaVez: criarVez(),
   };

@@ -62,14 +62,16 @@ export function ligarConvites(contexto: Contexto): void {
   );
 
   /** Quem só tem o link vê a sala por fora, e mais nada. */
-  aberta.get('/convites/:codigo', ({ de: { codigo } }) =>
-    responder(salas.convites.conferirConvite(codigo), 404, ({ convite }) => {
+  aberta.get('/convites/:codigo', ({ de: { codigo } }) => {
+    // Um link de outro site também pode terminar como um convite.
+    if (!salas.convites.buscarConvite(codigo)) return recusar(404, 'Convite inválido.', { codigo: 'desconhecido' });
+    return responder(salas.convites.conferirConvite(codigo), 404, ({ convite }) => {
       const { codigo: certo, sala_id: salaId, sala_nome: salaNome, sala_cor: salaCor, sala_icone: salaIcone } = convite;
       const membros = salas.idsDosMembros(salaId).length;
       const previa: PreviaDoConvite = { codigo: certo, salaNome, salaCor, salaIcone, membros };
       return { convite: previa };
-    }),
-  );
+    });
+  });
 
   aberta.get('/convites/:codigo/icone', ({ de: { codigo }, dados, res }) => {
     const conferido = salas.convites.conferirConvite(codigo);
@@ -80,6 +82,7 @@ export function ligarConvites(contexto: Contexto): void {
   daConta.post('/convites/:codigo/aceitar', ({ conta, de: { codigo } }) =>
     responder(salas.convites.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
+        ganchos.aoUsuario(conta.id, 'conta:salas', {});
         avisarMembros(sala.id);
         // Quem entra pode demorar a abrir a sala, e já aparece online nela.
         ganchos.aoMudarPresenca(sala.id);

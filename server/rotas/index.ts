@@ -1,4 +1,4 @@
-import type { Router } from 'express';
+import type { Request, Router } from 'express';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
 import { ligarAtividades } from './atividades.ts';
@@ -25,11 +25,9 @@ import { ligarPrevias } from './previas.ts';
 import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
-import { COOKIE, tokenDaRequisicao } from './sessao.ts';
+import { nomeDoCookie, tokenDaRequisicao } from './sessao.ts';
 import { ligarSons } from './sons.ts';
 import { ligarSteam } from './steam.ts';
-
-export { COOKIE } from './sessao.ts';
 
 /** A API JSON: o quadro, e cada família de rotas ligada a ele. */
 export function montarRotas(opcoes: OpcoesDasRotas) {
@@ -65,5 +63,11 @@ export function montarRotas(opcoes: OpcoesDasRotas) {
   const { sincronizarDoacoes } = ligarDoacoes(contexto);
 
   const router: Router = contexto.quadro.router;
-  return { router, tokenDaRequisicao, COOKIE, sincronizarDoacoes };
+  const { config } = opcoes;
+  return {
+    router,
+    tokenDaRequisicao: (req: Request) => tokenDaRequisicao(req, config),
+    COOKIE: nomeDoCookie(config),
+    sincronizarDoacoes,
+  };
 }

@@ -11,6 +11,8 @@ const tabela = ({ limits }: Configuracao) =>
   ({
     escrita: [limits.escritaBurst, limits.escritaPerSec, CALMA],
     login: [limits.loginBurst, limits.loginPerSec, 'Muitas tentativas. Espere um pouco.'],
+    // No máximo cem erradas por hora, venham de quantos endereços vierem.
+    senha: [40, 60 / 3600, 'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".'],
     cadastro: [limits.cadastroBurst, limits.cadastroPerSec, 'Muitas contas criadas desse endereço. Tente mais tarde.'],
     esqueci: [limits.esqueciBurst, limits.esqueciPerSec, 'Muitos pedidos. Espere alguns minutos e tente de novo.'],
     exportar: [3, 0.01, 'Você acabou de baixar seus dados. Tente de novo daqui a pouco.'],
@@ -40,18 +42,23 @@ type NomeDoLimite = keyof ReturnType<typeof tabela>;
 
 /** Gasta uma ficha da chave; a recusa pronta quando não há mais. */
 export type Limite = (chave: string) => Resposta | null;
-export type Limites = Record<NomeDoLimite, Limite> & { varrer(): void };
+export type Limites = Record<NomeDoLimite, Limite> & {
+  /** Para o que só conta quando dá errado: a ficha se toma antes, ou muitos de uma vez passariam juntos. */
+  devolver(nome: NomeDoLimite, chave: string): void;
+  varrer(): void;
+};
 
 export function criarLimites(config: Configuracao): Limites {
-  const baldes: TokenBucket[] = [];
+  const baldes = new Map<string, TokenBucket>();
   const limites = Object.entries(tabela(config)).map(([nome, [capacity, refillPerSec, texto]]) => {
     const balde = new TokenBucket({ capacity, refillPerSec });
-    baldes.push(balde);
+    baldes.set(nome, balde);
     const limite: Limite = (chave) => (balde.take(chave).allowed ? null : recusar(429, texto));
     return [nome, limite];
   });
   const varrer = () => {
-    for (const balde of baldes) balde.sweep();
+    for (const balde of baldes.values()) balde.sweep();
   };
-  return { ...(Object.fromEntries(limites) as Record<NomeDoLimite, Limite>), varrer };
+  const devolver = (nome: NomeDoLimite, chave: string) => baldes.get(nome)?.giveBack(chave);
+  return { ...(Object.fromEntries(limites) as Record<NomeDoLimite, Limite>), devolver, varrer };
 }

@@ -23,6 +23,7 @@ import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/transmissoes.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
+import type { Musica } from '../musica/index.ts';
 
 export interface OpcoesDasRotas {
   contas: Contas;
@@ -48,7 +49,11 @@ export interface OpcoesDasRotas {
   comunidade: Comunidade;
   feedbacks: Feedbacks;
   voz: Voz;
+  /** Nada quando o servidor não tem o bot de música. */
+  musica: Musica | null;
   transmissoes: Transmissoes;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  prazosValem: () => boolean;
   config: Configuracao;
   log: Log;
   correio: Correio;

@@ -9,7 +9,7 @@ export function ligarPrevias({ previas, quadro, limites }: Contexto): void {
     if (!/^https?:\/\//i.test(url) || url.length > ENDERECO_MAX) return recusar(400, 'Link inválido.');
     const cheio = limites.previa(conta.id);
     if (cheio) return cheio;
-    const previa = await previas.de(url);
+    const previa = await previas.de(url, conta.id);
     res.setHeader('Cache-Control', 'private, max-age=3600');
     return { previa };
   });

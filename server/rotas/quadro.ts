@@ -71,7 +71,8 @@ type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do 
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/conta/cadastro', '/conta/dados', '/conta']);
 
 /** O corpo destes envios é o arquivo em si, mesmo quando ele é um JSON. */
-const CORPO_CRU = /^\/(salas\/[^/]+\/anexos|comunidade\/posts\/[^/]+\/(foto|original))(\/partes)?\/?$/i;
+const CORPO_CRU =
+  /^\/(salas\/[^/]+\/anexos|comunidade\/posts\/[^/]+\/(foto|original)|musica\/pedidos\/[^/]+)(\/partes)?\/?$/i;
 
 export const cadastroIncompleto = (conta: Pick<Conta, 'nomeCompleto' | 'nascimento' | 'termosAceitosEm'>): boolean =>
   !conta.nomeCompleto || !conta.nascimento || !conta.termosAceitosEm;
@@ -116,7 +117,7 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   }
 
   const comSessao: Porta<DaConta> = ({ req }) => {
-    const token = tokenDaRequisicao(req);
+    const token = tokenDaRequisicao(req, config);
     const conta = contas.sessoes.usuarioPorToken(token);
     return conta && token ? { conta, token } : semConta();
   };

@@ -1,3 +1,4 @@
+import * as bot from '../../shared/bot-musica.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
@@ -54,6 +55,7 @@ export function ligarSalas(contexto: Contexto): void {
   daConta.post('/salas', ({ conta, dados }) =>
     responder(salas.criar(conta.id, { nome: dados.nome }), 400, ({ sala }) => {
       log('info', 'sala criada', { nome: sala.nome });
+      ganchos.aoUsuario(conta.id, 'conta:salas', {});
       return criado({ sala });
     }),
   );
@@ -93,7 +95,10 @@ export function ligarSalas(contexto: Contexto): void {
   });
 
   naSala.post('/salas/:salaId/silenciar', ({ conta, sala, dados }) =>
-    responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => ({ ok: true })),
+    responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => {
+      ganchos.aoUsuario(conta.id, 'conta:salas', {});
+      return { ok: true };
+    }),
   );
 
   naSala.patch('/salas/:salaId', ({ conta, sala, dados }) =>
@@ -145,7 +150,7 @@ export function ligarSalas(contexto: Contexto): void {
   );
   naSala.delete('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.membros.definirBotMusica(sala.id, conta.id, false), 403, ({ ativo }) => {
-      avisarMembros(sala.id);
+      despedir(sala.id, bot.ID);
       return { ok: true, ativo };
     }),
   );

@@ -1,11 +1,34 @@
+import type { Response } from 'express';
 import type { Configuracao } from '../../shared/config.ts';
+import { SESSAO_MS } from '../../shared/contas/index.ts';
 
 /** O cookie da sessão no navegador; o aplicativo leva o mesmo token no cabeçalho. */
 export const COOKIE = 'quorbel_sessao';
 
+type Endereco = Pick<Configuracao, 'nodeEnv' | 'publicUrl'>;
+
+/** Em produção o cookie pede https, a não ser que o endereço público diga que não há. */
+const seguro = ({ nodeEnv, publicUrl }: Endereco): boolean =>
+  nodeEnv === 'production' && !publicUrl.startsWith('http://');
+
+/** Com o prefixo, o navegador só o aceita deste endereço: um site vizinho não põe no lugar dele a sessão de outra pessoa. */
+export const nomeDoCookie = (config: Endereco): string => `${seguro(config) ? '__Host-' : ''}${COOKIE}`;
+
+/** Os mesmos atributos ao dar e ao tirar, ou o navegador não tiraria. */
+const atributos = (config: Endereco) =>
+  ({ httpOnly: true, secure: seguro(config), sameSite: 'lax', path: '/' }) as const;
+
+export function darCookie(res: Response, config: Endereco, token: string): void {
+  // Pela conta do relógio sairia às vezes um segundo a menos.
+  res.cookie(nomeDoCookie(config), token, { ...atributos(config), maxAge: SESSAO_MS });
+}
+
+export const tirarCookie = (res: Response, config: Endereco) =>
+  res.clearCookie(nomeDoCookie(config), atributos(config));
+
 /** O token no cabeçalho `Cookie`; um valor mal codificado é como se não viesse. */
-export function tokenDoCookie(cabecalho: string | undefined): string | null {
-  const inicio = `${COOKIE}=`;
+export function tokenDoCookie(cabecalho: string | undefined, config: Endereco): string | null {
+  const inicio = `${nomeDoCookie(config)}=`;
   const pedaco = (cabecalho ?? '')
     .split(';')
     .map((parte) => parte.trim())
@@ -18,15 +41,12 @@ export function tokenDoCookie(cabecalho: string | undefined): string | null {
 }
 
 /** Um `Authorization` presente decide sozinho, mesmo errado. */
-export function tokenDaRequisicao({
-  headers,
-}: {
-  headers: { authorization?: string; cookie?: string };
-}): string | null {
+export function tokenDaRequisicao(
+  { headers }: { headers: { authorization?: string; cookie?: string } },
+  config: Endereco,
+): string | null {
   const { authorization, cookie } = headers;
-  return authorization?.startsWith('Bearer ') ? authorization.slice('Bearer '.length).trim() : tokenDoCookie(cookie);
+  return authorization?.startsWith('Bearer ')
+    ? authorization.slice('Bearer '.length).trim()
+    : tokenDoCookie(cookie, config);
 }
-
-/** Em produção o cookie pede https, a não ser que o endereço público diga que não há. */
-export const cookieSeguro = ({ nodeEnv, publicUrl }: Configuracao): boolean =>
-  nodeEnv === 'production' && !publicUrl.startsWith('http://');

@@ -1,6 +1,8 @@
 import type { Socket } from 'socket.io';
+import type { Configuracao } from '../../shared/config.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { texto } from '../../shared/protocolo/campos.ts';
+import { contarNoLog } from '../juntar.ts';
 import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
 import { tokenDoCookie } from '../rotas/sessao.ts';
@@ -9,21 +11,22 @@ import type { OpcoesDoTempoReal } from './opcoes.ts';
 type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
 
 /** O aplicativo manda o token na abertura da conexão; o navegador, só o cookie. */
-export function tokenDoHandshake({ auth, headers }: AberturaDaConexao): string | null {
-  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie);
+export function tokenDoHandshake({ auth, headers }: AberturaDaConexao, config: Configuracao): string | null {
+  return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie, config);
 }
 
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
 export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal): void {
+  // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
+  const recusar = contarNoLog(log, 'warn', 'tempo real recusado a outra origem');
   io.use((conexao, seguir) => {
     const { auth, headers } = conexao.handshake;
     try {
       if (!auth.token && !podeUsarCookie(headers, config)) {
-        // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
-        log('warn', 'tempo real recusado a outra origem', { origem: headers.origin, host: headers.host });
+        recusar({ origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
-      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake));
+      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake, config));
       if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));

@@ -11,7 +11,7 @@ interface Partes {
 
 /** O que as telas sabem de quem está em voz. */
 export function criarAvisosDeVoz(base: Base, { presenca, ligacaoDireta }: Partes) {
-  const { salas, voz, transmissoes, aConexao, aoMembrosDaSala, paraOCanal } = base;
+  const { salas, voz, musica, transmissoes, aConexao, aoMembrosDaSala, paraOCanal } = base;
   const vozPorSala = new Map<string, number>();
 
   /** A trilha mostra a todos os membros quanta gente está em voz; por isso, só uma mudança no número sai. */
@@ -43,6 +43,7 @@ export function criarAvisosDeVoz(base: Base, { presenca, ligacaoDireta }: Partes
     avisarVoz(canalId, salaId);
     for (const { afk, usuarioId } of saidos) if (afk) presenca.avisarPresencaDeTodoJeito(usuarioId);
     ligacaoDireta.aoSairDaVoz(salaId, canalId);
+    for (const saido of saidos) musica?.aoSairDaVoz(saido);
   }
 
   return { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz };

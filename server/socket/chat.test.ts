@@ -16,11 +16,8 @@ async function sala(...pessoas: string[]) {
   return { ...criada, clientes };
 }
 
-async function enviar(quem: Cliente, salaId: string, texto: string, canalId?: string): Promise<number> {
-  const enviada = await quem.pedir('chat:enviar', { salaId, texto, canalId });
-  if (!enviada.ok) throw new Error(enviada.erro);
-  return enviada.mensagem.id;
-}
+const enviar = async (quem: Cliente, salaId: string, texto: string, canalId?: string): Promise<number> =>
+  (await quem.escrever({ salaId, texto, canalId })).id;
 
 test('uma mensagem chega a quem pode ler o canal, e o aviso a cada membro menos quem escreveu', async () => {
   tr = await subirTempoReal();
@@ -84,10 +81,8 @@ test('editar, reagir, votar, fixar e apagar: a resposta a quem pediu e o aviso a
   expect(await bia.ouviu()).toEqual([['chat:apagada', { salaId, canalId, mensagemId }]]);
 
   const enquete = { pergunta: 'Vamos?', opcoes: ['Sim', 'Não'], horas: 24 };
-  const feita = await ana.pedir('chat:enviar', { salaId, enquete });
-  if (!feita.ok) throw new Error(feita.erro);
-  const votar = (opcao: unknown) =>
-    bia.pedir('chat:votar', { salaId, mensagemId: feita.mensagem.id, opcao: opcao as number });
+  const feita = await ana.escrever({ salaId, enquete });
+  const votar = (opcao: unknown) => bia.pedir('chat:votar', { salaId, mensagemId: feita.id, opcao: opcao as number });
   for (const opcao of [null, '', [], 2]) expect(await votar(opcao)).toEqual({ ok: false, erro: 'Opção inválida.' });
   expect(await votar(0)).toEqual({ ok: true });
   expect((await ana.ouviuDe('chat:editada')).at(-1)?.mensagem.enquete?.opcoes[0]?.votos).toEqual(['bia']);
@@ -191,4 +186,28 @@ test('encaminhar leva o texto a cada destino, com o comentário logo depois', as
     ok: false,
     erro: 'Destino não encontrado.',
   });
+});
+
+test('encaminhar gasta uma ficha por mensagem, todas antes da primeira, e cada lugar recebe uma vez', async () => {
+  tr = await subirTempoReal({ CHAT_BURST: '7', CHAT_PER_SEC: '0' });
+  const { id: salaId, clientes } = await sala('ana', 'bia');
+  const [ana, bia] = clientes as [Cliente, Cliente];
+  const [outra, mais] = [tr.criarSala('bia', 'ana'), tr.criarSala('bia', 'ana')];
+  const mensagemId = await enviar(ana, salaId, 'notícia');
+  const levar = (destinos: object[], comentario?: string) =>
+    ana.pedir('chat:encaminhar', { salaId, mensagemId, destinos, comentario });
+  await bia.ouviu();
+  const repetidos = [{ salaId: outra.id }, { salaId: outra.id, canalId: outra.texto }, { salaId: mais.id }];
+  expect(await levar(repetidos, 'veja')).toEqual({ ok: true, enviadas: 2, erros: [] });
+  expect((await bia.ouviuDe('notif:mensagem')).map((aviso) => aviso.salaId)).toEqual(
+    [outra, outra, mais, mais].map(({ id }) => id),
+  );
+  // Restam duas: para três, nenhuma sai.
+  const tres = [{ salaId }, { salaId: outra.id }, { salaId: mais.id }];
+  expect(await levar(tres)).toEqual({ ok: false, erro: 'Devagar com as mensagens.' });
+  expect(await bia.ouviuDe('notif:mensagem')).toEqual([]);
+  expect(await levar([{ usuarioId: 'bia' }])).toMatchObject({ enviadas: 1 });
+  const conversa = tr.amigos.conversaDe('ana', 'bia');
+  expect(await levar([{ usuarioId: 'bia' }, { salaId: conversa }])).toMatchObject({ enviadas: 1 });
+  expect(await levar([{ salaId }])).toMatchObject({ ok: false });
 });

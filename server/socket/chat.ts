@@ -3,14 +3,20 @@ import type { Leitura } from '../../shared/salas/leituras.ts';
 import { type Conexao, podeNaSala } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
+import type { BotNoChat } from './musica.ts';
 import { criarVotosEReacoes } from './votos-e-reacoes.ts';
 
 /** As páginas mostram "digitando" por 3 s. */
 const DIGITANDO_INTERVALO_MS = 2000;
 const DIGITANDO_CANAIS_MAX = 50;
 
+interface Partes {
+  mensagens: EntregaDeMensagens;
+  botNoChat: BotNoChat;
+}
+
 /** Escrever, e tudo o que se faz com uma mensagem. */
-export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
+export function ligarChat(base: Base, { mensagens, botNoChat }: Partes): void {
   const { salas, canais, amigos, limites, agora, ouvir, tentar, aoUsuario, paraOCanal } = base;
   const votosEReacoes = criarVotosEReacoes(base);
 
@@ -40,6 +46,8 @@ export function ligarChat(base: Base, { mensagens }: { mensagens: EntregaDeMensa
     const { salaId, texto, anexoId, canalId, respostaId, enquete, figurinhaId } = pedido;
     if (!podeNaSala(salas, conexao, salaId)) return falha('Sala não encontrada.');
     if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
+    const doBot = botNoChat.comandar(conexao, pedido);
+    if (doBot) return doBot;
     if (amigos.dmBloqueada(salaId)) {
       return falha('Sua mensagem não pôde ser entregue: vocês não podem conversar agora.');
     }

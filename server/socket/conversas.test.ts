@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { limparArquivo } from '../../shared/formatos/index.ts';
 import { type Cliente, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 
 let tr: TempoRealDeTeste;
@@ -132,11 +133,15 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
   const { ana, bia, salaId } = await amigas();
   const temporario = tr.anexos.temporario();
   writeFileSync(temporario, 'conteúdo');
-  const guardado = tr.anexos.guardarArquivo({ salaId, usuarioId: 'ana', nome: 'nota.txt', tipoBruto: '', temporario });
+  const guardado = tr.anexos.guardarArquivo({
+    salaId,
+    usuarioId: 'ana',
+    nome: 'nota.txt',
+    ...(await limparArquivo(temporario)),
+  });
   if (!guardado.ok) throw new Error(guardado.erro);
-  const enviada = await ana.pedir('chat:enviar', { salaId, anexoId: guardado.anexo.id });
-  if (!enviada.ok) throw new Error(enviada.erro);
-  const pedido = { salaId, mensagemId: enviada.mensagem.id };
+  const { id: mensagemId } = await ana.escrever({ salaId, anexoId: guardado.anexo.id });
+  const pedido = { salaId, mensagemId };
 
   const sala = tr.criarSala('caio', 'ana');
   await bia.ouviu();

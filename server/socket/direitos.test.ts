@@ -182,8 +182,7 @@ test('um bloqueio encerra a chamada e as telas da conversa, e nela só resta apa
   }
   const { id } = await transmitir(noDavi, salaId, 'x');
   await naEva.pedir('stream:assistir', { id });
-  const enviada = await noDavi.pedir('chat:enviar', { salaId, texto: 'oi' });
-  if (!enviada.ok) throw new Error(enviada.erro);
+  const { id: mensagemId } = await noDavi.escrever({ salaId, texto: 'oi' });
   await calar(noDavi, naEva);
 
   await eva.pedir('POST', '/amigos/davi/bloquear');
@@ -192,7 +191,7 @@ test('um bloqueio encerra a chamada e as telas da conversa, e nela só resta apa
   }
   expect([api.voz.daSala(salaId), api.transmissoes.canaisDaSala(salaId)]).toEqual([{}, []]);
 
-  const pedido = { salaId, mensagemId: enviada.mensagem.id };
+  const pedido = { salaId, mensagemId };
   const recusas = [
     await noDavi.pedir('chat:editar', { ...pedido, texto: 'volta' }),
     await noDavi.pedir('chat:reagir', { ...pedido, emoji: '👍' }),

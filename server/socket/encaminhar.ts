@@ -1,5 +1,5 @@
 import { mensagemDe } from '../../shared/log.ts';
-import { id, ler } from '../../shared/protocolo/campos.ts';
+import { id, type Lido, ler } from '../../shared/protocolo/campos.ts';
 import type { Mensagem } from '../../shared/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
 import type { Base } from './contexto.ts';
@@ -9,6 +9,7 @@ const DESTINOS_MAX = 5;
 
 /** Um canal, uma conversa, ou um amigo com quem ainda não há conversa. */
 const destino = { salaId: id, canalId: id, usuarioId: id };
+type Destino = Lido<typeof destino>;
 
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
 export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
@@ -27,20 +28,32 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
     return { ok: true, salaId: salaId ?? '' };
   }
 
+  /** O canal onde a mensagem vai parar, ou a pessoa com quem ainda não há conversa. */
+  function lugarDe({ salaId, canalId, usuarioId = '' }: Destino, eu: string): string {
+    const sala = salaId ?? amigos.conversaDe(eu, usuarioId);
+    return canalId ?? (sala && canais.padraoDeTexto(sala)?.id) ?? usuarioId;
+  }
+
   ouvir('chat:encaminhar', async (conexao, pedido) => {
     const eu = conexao.data.conta.id;
     const original =
       salas.ehMembro(pedido.salaId, eu) && salas.mensagens.mensagemDaSala(pedido.salaId, pedido.mensagemId);
     if (!original || !canais.podeAcessar(original.canal_id, eu)) return falha('Mensagem não encontrada.');
-    const destinos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
+    const pedidos = pedido.destinos.slice(0, DESTINOS_MAX).map((cada) => ler(destino, cada));
+    // O mesmo lugar, escrito de dois jeitos, recebe uma vez.
+    const destinos = [...new Map(pedidos.map((cada) => [lugarDe(cada, eu), cada])).values()];
     if (destinos.length === 0) return falha('Escolha para onde encaminhar.');
-    if (!limites.temFicha('chat', conexao)) return falha('Devagar com as mensagens.');
+    const comentario = pedido.comentario?.trim();
+    const mensagensPorLugar = comentario ? 2 : 1;
+    if (!limites.temFicha('chat', conexao, destinos.length * mensagensPorLugar)) {
+      return falha('Devagar com as mensagens.');
+    }
 
     const guardado = original.anexo_id ? anexos.buscar(original.anexo_id) : undefined;
     const arquivo = guardado?.expirado_em === null ? guardado : undefined;
     if (!original.texto && !arquivo) return falha('O arquivo dessa mensagem já expirou.');
 
-    const levar = async (paraOnde: (typeof destinos)[number]): Promise<Resultado<{ mensagem: Mensagem }>> => {
+    const levar = async (paraOnde: Destino): Promise<Resultado<{ mensagem: Mensagem }>> => {
       const achada = salaDe(paraOnde, eu);
       if (!achada.ok) return achada;
       const { salaId } = achada;
@@ -73,9 +86,9 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
       enviadas++;
       const { sala_id: salaId, canal_id: canalId } = levada.mensagem;
       mensagens.aoNovaMensagem(salaId, levada.mensagem);
-      if (!pedido.comentario?.trim()) continue;
-      const comentario = salas.mensagens.enviarMensagem(salaId, eu, pedido.comentario, null, canalId);
-      if (comentario.ok) mensagens.aoNovaMensagem(salaId, comentario.mensagem);
+      if (!comentario) continue;
+      const comentada = salas.mensagens.enviarMensagem(salaId, eu, comentario, null, canalId);
+      if (comentada.ok) mensagens.aoNovaMensagem(salaId, comentada.mensagem);
     }
     return enviadas > 0 ? { ok: true, enviadas, erros } : falha(erros[0] ?? 'Não consegui encaminhar.');
   });

@@ -18,6 +18,7 @@ import { criarFunil } from './funil.ts';
 import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
 import { criarEntregaDeMensagens } from './mensagens.ts';
+import { ligarMusica } from './musica.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 import { criarPerfilAoVivo } from './perfil.ts';
 import { criarPresenca } from './presenca.ts';
@@ -34,7 +35,8 @@ const CONEXOES_MAX = 30;
 
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
-  const { io, contas, salas, anexos, config, log, agora = Date.now } = opcoes;
+  // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
+  const { io, contas, salas, anexos, musica, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
   const limites = criarLimites(config);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
@@ -42,10 +44,10 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, { presenca });
   const mensagens = criarEntregaDeMensagens(base);
-  ligarChat(base, { mensagens });
   ligarEncaminhamento(base, { mensagens });
   const ligacaoDireta = ligarLigacaoDireta(base);
   const avisosDeVoz = criarAvisosDeVoz(base, { presenca, ligacaoDireta });
+  ligarChat(base, { mensagens, botNoChat: ligarMusica(base, { mensagens, avisosDeVoz }) });
   const avisosDeTela = criarAvisosDeTela(base);
   const telas = ligarTransmissoes(base, { avisosDeVoz, avisosDeTela });
   const sonsDaSala = ligarSonsDaSala(base);
@@ -107,6 +109,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     const primeira = conexoes.somar(conexao);
     // Enquanto a conexão se fecha, ainda se sabe que salas ela tinha abertas.
     conexao.on('disconnecting', () => {
+      tentar('aplicativo que busca músicas', () => musica?.remoto.remover(conexao.id));
       if (!trocandoDeVersao) saida.aoDesconectar(conexao);
     });
     encerrarAnterior(conexao);
@@ -116,7 +119,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
       presenca.avisarPresencaDeTodoJeito(id);
     }
     const marca = base.marcaDe(salas.idsDasSalasDoUsuario(id));
-    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha, marca });
+    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha, marca, conta: id });
     escutar(conexao);
   }
 
@@ -138,6 +141,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
+    if (!opcoes.prazosValem()) return;
     tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
     tentar('anexos vencidos', () => {

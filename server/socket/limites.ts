@@ -19,7 +19,9 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>) {
     sinalRecusado: balde(1, 1 / 60),
   };
   return {
-    temFicha: (qual: keyof typeof baldes, { data }: Conexao): boolean => baldes[qual].take(data.conta.id).allowed,
+    /** O que vale mais fichas do que cabem espera pelo balde cheio: de outro jeito não passaria nunca. */
+    temFicha: (qual: keyof typeof baldes, { data }: Conexao, quantas = 1): boolean =>
+      baldes[qual].take(data.conta.id, Math.min(quantas, baldes[qual].capacity)).allowed,
     varrer(): void {
       for (const cada of Object.values(baldes)) cada.sweep();
     },

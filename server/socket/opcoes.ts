@@ -13,6 +13,7 @@ import type { Salas } from '../../shared/salas/index.ts';
 import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/transmissoes.ts';
 import type { Voz } from '../../shared/voz.ts';
+import type { Musica } from '../musica/index.ts';
 
 export interface OpcoesDoTempoReal {
   io: Server;
@@ -29,8 +30,12 @@ export interface OpcoesDoTempoReal {
   atividades: Atividades;
   steam: Steam;
   eventos: Eventos;
+  /** Nada quando o servidor não tem o bot de música. */
+  musica: Musica | null;
   /** Traz as transmissões que a versão anterior do servidor deixou. */
   receberPassagem: () => void;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  prazosValem: () => boolean;
   config: Configuracao;
   log: Log;
   agora?: () => number;

@@ -1,7 +1,9 @@
 import * as bot from '../../shared/bot-musica.ts';
+import type { LinhaDeCanal } from '../../shared/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
 import type { Anuncios, Pedido } from '../../shared/protocolo/tempo-real.ts';
 import { CANAL_CHEIO, type ParticipanteDaSala } from '../../shared/voz.ts';
+import { FORA_DA_VOZ } from '../musica/index.ts';
 import type { AvisosDeVoz } from './avisos-de-voz.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
@@ -20,11 +22,12 @@ interface Partes {
 
 type Fim = Omit<Anuncios['voz:fim'], 'canalId'>;
 
+const SEM_CANAL_DE_VOZ = 'Canal de voz não encontrado.';
 const ESTADO = ['mudo', 'surdo', 'afk'] as const;
 
 /** Entrar e sair dos canais de voz. O som vai direto entre as pessoas; aqui passam só os sinais. */
 export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala, ligacaoDireta }: Partes) {
-  const { salas, canais, cargos, voz, limites, log, ouvir, aConexao, paraSala } = base;
+  const { salas, canais, cargos, voz, musica, limites, log, ouvir, aConexao, paraSala } = base;
   const { avisarPresencaDeTodoJeito } = presenca;
   const { avisarVoz, avisarVozNaTrilha, avisarSaidaDaVoz } = avisosDeVoz;
 
@@ -98,6 +101,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
     if (!retomar && !jaEstava) sonsDaSala.tocarEntrada(salaId, entrada.participante);
     telas.religarEspectador(conexao, canal.id);
     ligacaoDireta.aoEntrarNaVoz(salaId, conta.id);
+    musica?.aoEntrarNaVoz(canal.id, salaId);
     return { ok: true, canal, participantes: jaPresentes, eu: conexao.id };
   });
 
@@ -128,6 +132,18 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
     return { ok: true };
   }
 
+  function canalDeVoz(salaId: string, canalId: string): LinhaDeCanal | null {
+    const canal = canais.buscar(canalId);
+    return canal?.sala_id === salaId && canal.tipo === 'voz' ? canal : null;
+  }
+
+  /** O bot não tem página que o leve: quem o move é o servidor. */
+  function moverBot(por: string, { salaId, canalId }: Pedido<'voz:mover'>): Resultado {
+    if (!musica) return falha(FORA_DA_VOZ);
+    if (canalId !== undefined && !canalDeVoz(salaId, canalId)) return falha(SEM_CANAL_DE_VOZ);
+    return musica.mover(salaId, canalId ?? null, por);
+  }
+
   /** Sem destino a pessoa só sai; com um, é a página dela que sai e entra, com os direitos dela. */
   function moverPessoa(por: string, { salaId, usuarioId, canalId }: Pedido<'voz:mover'>): Resultado {
     const aparelhos = voz.doUsuario(usuarioId, salaId);
@@ -136,8 +152,8 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
       tirarDaSala(salaId, usuarioId, { motivo: 'desconectado', por });
       return { ok: true };
     }
-    const canal = canais.buscar(canalId);
-    if (canal?.sala_id !== salaId || canal.tipo !== 'voz') return falha('Canal de voz não encontrado.');
+    const canal = canalDeVoz(salaId, canalId);
+    if (!canal) return falha(SEM_CANAL_DE_VOZ);
     if (!canais.podeAcessar(canal, usuarioId)) return falha('Essa pessoa não pode entrar nesse canal.');
     const { id, nome, sala_id, tipo } = canal;
     const longe = aparelhos.filter((aparelho) => aparelho.canalId !== id);
@@ -152,17 +168,15 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
   ouvir('voz:mover', (conexao, pedido) => {
     const guarda = podeMover(conexao, pedido.salaId, pedido.usuarioId);
     if (!guarda.ok) return guarda;
-    // O bot não tem página que o leve.
-    if (bot.eh(pedido.usuarioId)) return falha('O Bot de Música não está na voz.');
-    return moverPessoa(conexao.data.conta.usuario, pedido);
+    const mover = bot.eh(pedido.usuarioId) ? moverBot : moverPessoa;
+    return mover(conexao.data.conta.usuario, pedido);
   });
 
   ouvir('voz:sinal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
-    // O bot não tem conexão que receba o sinal.
-    if (bot.ehSocket(para)) return;
-    if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
+    if (bot.ehSocket(para)) musica?.sinal(conexao.id, para, dados);
+    else if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
     // O que ia para quem acabou de sair da voz só se perde.
     else if (voz.canalDoSocket(para) && limites.temFicha('sinalRecusado', conexao)) {
       log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });

@@ -8,6 +8,7 @@ import { ligarConta } from './conta/index.ts';
 import { ligarConversa } from './conversa/index.ts';
 import { ligarDicas } from './dicas.ts';
 import { ligarDoacoes } from './doacoes/index.ts';
+import { aoEntrarNoutraAba } from './entrada.ts';
 import { ligarEventos } from './eventos/index.ts';
 import { ligarFeedback } from './feedback/index.ts';
 import { ligarLigacaoDireta } from './ligacao-direta/index.ts';
@@ -19,7 +20,6 @@ import { trazerDeAntemao } from './nucleo/de-antemao.ts';
 import { insistir } from './nucleo/insistir.ts';
 import { criarNucleo } from './nucleo/nucleo.ts';
 import type { Plataforma } from './nucleo/plataforma.ts';
-import { ligarSituacao } from './nucleo/situacao.ts';
 import { ligarPalco } from './palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from './perfil/index.ts';
 import { ligarPesquisa } from './pesquisa/index.ts';
@@ -37,9 +37,9 @@ export type { Plataforma } from './nucleo/plataforma.ts';
 
 /**
  * A página do aplicativo: cada recurso é uma linha, na ordem em que aparece nos lugares da casca. Um recurso só
- * recebe o que já existe acima dele.
+ * recebe o que já existe acima dele. Devolve o que precisam os que só uma das plataformas tem.
  */
-export function ligarPagina(plataforma: Plataforma): void {
+export function ligarPagina(plataforma: Plataforma) {
   const nucleo = criarNucleo(plataforma);
   const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
 
@@ -67,7 +67,6 @@ export function ligarPagina(plataforma: Plataforma): void {
   const doar = () => doacoes.abrir();
 
   ligarAparencia(nucleo);
-  ligarSituacao(nucleo);
   ligarColunas(nucleo);
   const conversa = ligarConversa(nucleo, { abrirPerfil });
   const voz = ligarVoz(nucleo, { abrirPerfil });
@@ -77,7 +76,7 @@ export function ligarPagina(plataforma: Plataforma): void {
   ligarPalco(nucleo, { voz, transmissao });
   const trilha = ligarTrilha(nucleo, conversa);
   ligarPesquisa(nucleo, conversa);
-  ligarSalas(nucleo, conversa);
+  const salas = ligarSalas(nucleo, conversa);
   ligarCanais(nucleo, { conversa, trilha, voz });
   const niveis = ligarNiveis(nucleo);
   ligarMembros(nucleo, { abrirPerfil, niveis });
@@ -99,7 +98,18 @@ export function ligarPagina(plataforma: Plataforma): void {
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
-  ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
+  /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
+  function conferirConta(conta: string): void {
+    if (conta === pagina.euId()) return;
+    // Não há o que perguntar: a transmissão acaba com a conta.
+    pagina.mudar({ minhaTransmissao: null });
+    location.reload();
+  }
+  aoEntrarNoutraAba(conferirConta);
+  ligacao.ouvir('servidor:versao', ({ marca, conta }) => {
+    if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
+    conferirSalas(marca).catch(() => {});
+  });
 
   async function iniciar(): Promise<void> {
     const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();
@@ -134,10 +144,30 @@ export function ligarPagina(plataforma: Plataforma): void {
     if (!naLoja) await recompensas.mostrarNovidades();
     await eventos.iniciar();
   }
-  insistir(() =>
+  const aberta = insistir(() =>
     iniciar().catch((erro) => {
       aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true);
       throw erro;
     }),
-  ).catch(() => {});
+  );
+  aberta.catch(() => {});
+
+  return {
+    nucleo,
+    conversa,
+    salas,
+    voz,
+    transmissao,
+    notificacoes,
+    /** A página abriu, com tudo o que tinha a mostrar; ou o servidor recusou a conta, e diz por quê. */
+    aberta,
+    /** Para quem fica sem sessão e não tem outra página a que ir: nada daqui continua. */
+    encerrar(): void {
+      transmissao.encerrar();
+      voz.desligar();
+      ligacao.encerrar();
+    },
+  };
 }
+
+export type Pagina = ReturnType<typeof ligarPagina>;

@@ -1,7 +1,7 @@
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type { AvisoDaComunidade, TipoDeAviso } from '../protocolo/comunidade.ts';
 import { cortar } from '../regras/texto.ts';
-import { autorDe, EM_NOME_DE, LIMITES } from './base.ts';
+import { autorDe, EM_NOME_DE, LIMITES, QUE_SE_LEEM } from './base.ts';
 import { Parte } from './parte.ts';
 
 const TRECHO = 140;
@@ -47,7 +47,10 @@ const comoAviso = (linha: LinhaDeAviso): AvisoDaComunidade => ({
 
 /** O que os outros fizeram com o que é da pessoa. */
 export class Atividade extends Parte {
-  /** Ninguém é avisado do que fez, nem do que faz quem escondeu ou bloqueou, ou de quem foi bloqueado. */
+  /**
+   * Ninguém é avisado do que fez, nem do que faz quem escondeu ou bloqueou, ou de quem foi bloqueado, nem de um
+   * comentário que não vê.
+   */
   avisar({ tipo, para, de, postId, comentarioId = null, emoji }: Feito): AvisoDaComunidade | null {
     if (para === de) return null;
     const calado = this.db
@@ -57,7 +60,7 @@ export class Atividade extends Parte {
            WHERE estado = 'bloqueado' AND ((de_id = ? AND para_id = ?) OR (de_id = ? AND para_id = ?))`,
       )
       .get(para, de, para, de, de, para);
-    if (calado) return null;
+    if (calado || (comentarioId !== null && !this.ve(comentarioId, para))) return null;
     const { changes, lastInsertRowid } = this.db
       .prepare(
         `INSERT OR IGNORE INTO comunidade_avisos (usuario_id, de_id, tipo, post_id, comentario_id, emoji, criado_em)
@@ -67,6 +70,11 @@ export class Atividade extends Parte {
     // Sem linha nova, o último id é o de uma linha antiga, que pode ser de outra pessoa.
     const novo = changes > 0 && this.db.prepare<LinhaDeAviso>(`${AVISOS} WHERE a.id = ?`).get(Number(lastInsertRowid));
     return novo ? comoAviso(novo) : null;
+  }
+
+  private ve(comentarioId: number, usuarioId: string): boolean {
+    const visto = `${EM_NOME_DE} SELECT 1 FROM post_comentarios c WHERE c.id = ? AND ${QUE_SE_LEEM}`;
+    return this.db.prepare(visto).get(usuarioId, comentarioId) !== undefined;
   }
 
   avisos(usuarioId: string): AvisoDaComunidade[] {

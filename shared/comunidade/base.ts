@@ -17,6 +17,8 @@ export const LIMITES = {
   salasNaVitrine: 60,
   avisos: 50,
   postsPorDia: 20,
+  /** A foto que uma publicação leva mesmo de quem já não tem lugar para outras. */
+  fotoLeve: 2 * 1024 ** 2,
   denunciasParaOcultar: 3,
 } as const;
 
@@ -45,6 +47,13 @@ export const EM_NOME_DE = `WITH
   ),
   denunciadas(id) AS (SELECT post_ref FROM post_denuncias JOIN eu ON denunciante_id = eu.id)`;
 
+/**
+ * Os comentários que existem para a pessoa, numa publicação que ela vê: de quem está longe, nem o que ele escreveu nem o
+ * que lhe responderam.
+ */
+export const QUE_SE_LEEM = `c.usuario_id NOT IN longe
+    AND (c.pai_id IS NULL OR (SELECT usuario_id FROM post_comentarios WHERE id = c.pai_id) NOT IN longe)`;
+
 /** Quem assina o que aparece na comunidade. */
 export function autorDe(linha: LinhaPublica): AutorDaComunidade {
   const { capa: _capa, bio: _bio, ...autor } = pessoaPublica(linha);
@@ -55,18 +64,21 @@ interface Opcoes {
   contas: Contas;
   salas: Salas;
   now?: () => number;
+  fotosPorPessoa?: number;
 }
 
 /** O que toda a comunidade pergunta: quem modera e quem está suspenso. */
 export class ComunidadeBase {
   readonly db: Banco;
   readonly now: () => number;
+  readonly fotosPorPessoa: number;
   protected readonly contas: Contas;
   protected readonly salas: Salas;
 
-  constructor(db: Banco, { contas, salas, now = Date.now }: Opcoes) {
+  constructor(db: Banco, { contas, salas, now = Date.now, fotosPorPessoa = Number.POSITIVE_INFINITY }: Opcoes) {
     this.db = db;
     this.now = now;
+    this.fotosPorPessoa = fotosPorPessoa;
     this.contas = contas;
     this.salas = salas;
   }

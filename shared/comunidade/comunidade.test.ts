@@ -111,8 +111,8 @@ test('cada pessoa vê só o que pode: suspensos, bloqueados, escondidos, denunci
     comentarios: [comentario, resposta],
     previa: [comentario, resposta],
   };
-  // Na lista, uma resposta some com o comentário que abriu a conversa; na prévia, não.
-  const semAna = { mural: false, sozinho: false, daAutora: false, comentarios: [], previa: [resposta] };
+  // Uma resposta some com o comentário que abriu a conversa.
+  const semAna = { mural: false, sozinho: false, daAutora: false, comentarios: [], previa: [] };
   expect(vistos('caio')).toEqual(tudo);
 
   for (const [quem, outra] of [
@@ -258,9 +258,43 @@ test('curtir e reagir avisam uma vez só, e voltar atrás leva o aviso', () => {
   db.exec('DELETE FROM comunidade_avisos');
   comunidade.pessoas.naoMeInteressa('ana', 'bia');
   expect([curtir('bia'), avisos()]).toEqual([null, []]);
-  const naConversa = comentar(post, 'caio');
   amigos.bloquear('caio', 'ana');
-  expect(comunidade.conversa.reagirAoComentario(naConversa, 'ana', '👍')).toMatchObject({ ok: true, aviso: null });
+  expect([curtir('caio'), avisos()]).toEqual([SEM_PUBLICACAO, []]);
+});
+
+test('um comentário que não se vê não existe: nem para reagir, nem para responder, nem num aviso', () => {
+  const { comunidade, amigos, publicar, comentar } = criar('ana', 'bia', 'caio', 'dora');
+  const { conversa, atividade } = comunidade;
+  const post = publicar('dora');
+  const daAna = comentar(post, 'ana');
+  const deCaio = comentar(post, 'caio', 'resposta', daAna);
+  const daBia = comentar(post, 'bia', 'eu também', daAna);
+  const feito = (quem: string) =>
+    [daAna, deCaio, daBia].map((id) => [
+      aceita(conversa.reagirAoComentario(id, quem, '👍')),
+      aceita(conversa.comentar(post, quem, 'oi', { respostaA: id })),
+    ]);
+  const nada = ['Comentário não encontrado.', 'Esse comentário não existe mais.'];
+  amigos.bloquear('ana', 'bia');
+  expect(feito('bia')).toEqual([nada, nada, nada]);
+  expect(feito('caio')).toEqual(Array(3).fill([true, true]));
+  expect(atividade.avisos('bia')).toEqual([]);
+  const contados = (quem: string) => [
+    comunidade.publicacoes.post(post, quem)?.comentarios,
+    conversa.comentarios(post, quem)?.length,
+  ];
+  expect([contados('bia'), contados('caio')]).toEqual([
+    [0, 0],
+    [6, 6],
+  ]);
+
+  // A dona da publicação também não sabe do que se responde a quem ela bloqueou.
+  amigos.bloquear('dora', 'ana');
+  atividade.marcarAvisosLidos('dora');
+  comentar(post, 'caio', 'de novo', daAna);
+  expect(atividade.avisosNaoLidos('dora')).toBe(0);
+  comentar(post, 'caio', 'à parte');
+  expect(atividade.avisosNaoLidos('dora')).toBe(1);
 });
 
 test('os comentários têm um nível de respostas, e cada pessoa envolvida recebe um aviso', () => {
@@ -461,6 +495,9 @@ test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre
 
   expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe(false);
   expect([dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra'), salas.papelDe('s', 'bia')]).toEqual([true, 'membro']);
+  // A porta aberta não é para quem foi posto fora.
+  salas.membros.remover('s', 'dona', 'ana');
+  expect(dizer(comunidade.vitrine.entrar('s', 'ana'), 'jaEra')).toBe('Você só volta a esta sala com um convite novo.');
 
   // Suspenso, o dono ainda a tira e a descreve; ela some da lista e volta depois.
   db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'dona'");

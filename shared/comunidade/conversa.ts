@@ -5,7 +5,7 @@ import type { GrupoDeReacao } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { emojiValido, limpar } from '../salas/texto.ts';
 import type { Atividade } from './atividade.ts';
-import { autorDe, type ComunidadeBase, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
+import { autorDe, type ComunidadeBase, EM_NOME_DE, LIMITES, QUE_SE_LEEM, semPublicacao, suspensa } from './base.ts';
 import { linhaDoPost, reacoesDe } from './guardado.ts';
 import { Parte } from './parte.ts';
 import type { Publicacoes } from './publicacoes.ts';
@@ -85,7 +85,7 @@ export class Conversa extends Parte {
     usuarioId: string,
     emoji: unknown,
   ): Resultado<{ reacoes: GrupoDeReacao[]; autorId: string; aviso: AvisoDaComunidade | null }> {
-    const comentario = this.comentarioGuardado(comentarioId);
+    const comentario = this.comentarioVisto(comentarioId, usuarioId);
     if (!comentario || !this.publicacoes.postVisto(comentario.post_id, usuarioId)) return semComentario();
     const { post_id: postId, usuario_id: autorId } = comentario;
     const reagido = this.alternarReacao({ postId, comentarioId, donoId: autorId }, usuarioId, emoji);
@@ -138,16 +138,11 @@ export class Conversa extends Parte {
     if (!this.publicacoes.postVisto(postId, usuarioId)) return null;
     const linhas = this.db
       .prepare<LinhaDeComentario>(
-        `${EM_NOME_DE} ${COMENTARIOS} WHERE c.post_id = ? AND c.usuario_id NOT IN longe
+        `${EM_NOME_DE} ${COMENTARIOS} WHERE c.post_id = ? AND ${QUE_SE_LEEM}
          ORDER BY c.id LIMIT ${LIMITES.comentariosPorPost}`,
       )
       .all(usuarioId, postId);
-    const vistos = new Set(linhas.map((linha) => linha.comentario_id));
-    // Uma resposta não aparece sem o comentário que abriu a conversa.
-    return this.comoComentarios(
-      usuarioId,
-      linhas.filter(({ pai_id: pai }) => pai === null || vistos.has(pai)),
-    );
+    return this.comoComentarios(usuarioId, linhas);
   }
 
   private comoComentarios(usuarioId: string, linhas: readonly LinhaDeComentario[]): Comentario[] {
@@ -174,13 +169,22 @@ export class Conversa extends Parte {
       .get(id);
   }
 
+  private comentarioVisto(id: number, usuarioId: string): ComentarioGuardado | undefined {
+    return this.db
+      .prepare<ComentarioGuardado>(
+        `${EM_NOME_DE} SELECT c.id, c.post_id, c.usuario_id, c.pai_id FROM post_comentarios c
+         WHERE c.id = ? AND ${QUE_SE_LEEM}`,
+      )
+      .get(usuarioId, id);
+  }
+
   comentar(postId: number, usuarioId: string, texto: unknown, { respostaA }: { respostaA?: number } = {}): Comentado {
     if (this.comunidade.banimento(usuarioId)) return suspensa();
     const donoId = this.publicacoes.postVisto(postId, usuarioId)?.donoId;
     if (!donoId) return semPublicacao();
     const limpo = limpar(texto, LIMITES.comentario);
     if (!limpo) return falha('Escreva alguma coisa para comentar.');
-    const respondido = respostaA === undefined ? null : this.comentarioGuardado(respostaA);
+    const respondido = respostaA === undefined ? null : this.comentarioVisto(respostaA, usuarioId);
     if (respondido !== null && respondido?.post_id !== postId) return falha('Esse comentário não existe mais.');
     if (this.quantos('post_comentarios WHERE post_id = ?', postId) >= LIMITES.comentariosPorPost) {
       return falha('Essa publicação já tem comentários demais.');

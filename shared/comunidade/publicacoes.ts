@@ -1,4 +1,5 @@
-import { marcas } from '../db/banco.ts';
+import { type Lugar, porExtenso } from '../arquivos.ts';
+import { marcas, transacao } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
 import type { ZeroOuUm } from '../protocolo/registros.ts';
@@ -6,7 +7,7 @@ import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { PaginaDoAutor } from '../protocolo/rotas.ts';
 import { cortar } from '../regras/texto.ts';
 import { limpar } from '../salas/texto.ts';
-import { autorDe, EM_NOME_DE, LIMITES, semPublicacao, suspensa } from './base.ts';
+import { autorDe, EM_NOME_DE, LIMITES, QUE_SE_LEEM, semPublicacao, suspensa } from './base.ts';
 import { linhaDoPost, reacoesDe, tirarPost } from './guardado.ts';
 import { Parte } from './parte.ts';
 
@@ -31,15 +32,15 @@ const QUE_SE_VEEM = `p.usuario_id NOT IN escondidas AND p.id NOT IN denunciadas
 const PUBLICACOES = `${EM_NOME_DE}
   SELECT p.id AS post_id, p.texto, p.imagem, p.original, p.oculto, p.criado_em, ${colunasPublicas('u')},
     (SELECT count(*) FROM post_curtidas WHERE post_id = p.id) AS curtidas,
-    (SELECT count(*) FROM post_comentarios WHERE post_id = p.id) AS comentarios,
+    (SELECT count(*) FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}) AS comentarios,
     EXISTS (SELECT 1 FROM post_curtidas WHERE post_id = p.id AND usuario_id = (SELECT id FROM eu)) AS curti
   FROM posts p JOIN usuarios u ON u.id = p.usuario_id
   WHERE ${QUE_SE_VEEM}`;
 
 /** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
 const FOTOS = {
-  imagem: { esperando: 'pendente = 1', chegou: 'imagem = ?, pendente = 0' },
-  original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?' },
+  imagem: { esperando: 'pendente = 1', chegou: 'imagem = ?, pendente = 0', sempreCabe: LIMITES.fotoLeve },
+  original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?', sempreCabe: 0 },
 } as const;
 
 type FotoDoPost = keyof typeof FOTOS;
@@ -85,8 +86,8 @@ export class Publicacoes extends Parte {
         `${EM_NOME_DE}
          SELECT c.id, c.post_id, u.usuario, c.texto FROM posts p
          JOIN post_comentarios c ON c.id IN (
-           SELECT id FROM post_comentarios WHERE post_id = p.id AND usuario_id NOT IN longe
-           ORDER BY id DESC LIMIT ${LIMITES.previaDeComentarios}
+           SELECT c.id FROM post_comentarios c WHERE c.post_id = p.id AND ${QUE_SE_LEEM}
+           ORDER BY c.id DESC LIMIT ${LIMITES.previaDeComentarios}
          )
          JOIN usuarios u ON u.id = c.usuario_id
          WHERE p.id IN (${marcas(ids)}) ORDER BY c.id`,
@@ -151,15 +152,42 @@ export class Publicacoes extends Parte {
     return this.quantos(esperando, postId, usuarioId) > 0;
   }
 
+  /** A maior foto que a pessoa ainda pode pôr. `chegando` é quanto já veio das outras que ela manda agora. */
+  lugar(foto: FotoDoPost, usuarioId: string, chegando = 0): Lugar {
+    const { fotosPorPessoa } = this.comunidade;
+    const guardadas = this.db
+      .prepare<{ bytes: number }>(
+        `SELECT ifnull(sum(f.bytes), 0) AS bytes FROM posts p JOIN peso_das_fotos f ON f.post_id = p.id
+         WHERE p.usuario_id = ?`,
+      )
+      .get(usuarioId);
+    const livre = fotosPorPessoa - (guardadas?.bytes ?? 0) - chegando;
+    return {
+      livre: Math.max(livre, FOTOS[foto].sempreCabe),
+      cheio: `Suas fotos chegaram ao limite de ${porExtenso(fotosPorPessoa)}. Escolha uma de até ${porExtenso(LIMITES.fotoLeve)}, ou apague publicações antigas.`,
+    };
+  }
+
   /** Enquanto a foto chegava, a publicação pode ter saído, ou quem publicou ter sido suspenso. */
   private anexar(
     foto: FotoDoPost,
     postId: number,
     usuarioId: string,
     caminho: string,
+    bytes: number,
   ): Resultado<{ post: Publicacao }> {
     if (!this.espera(foto, postId, usuarioId) || !this.postVisto(postId, usuarioId)) return semPublicacao();
-    this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
+    const { livre, cheio } = this.lugar(foto, usuarioId);
+    if (bytes > livre) return falha(cheio);
+    transacao(this.db, () => {
+      this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
+      this.db
+        .prepare(
+          `INSERT INTO peso_das_fotos (post_id, bytes) VALUES (?, ?)
+           ON CONFLICT (post_id) DO UPDATE SET bytes = bytes + excluded.bytes`,
+        )
+        .run(postId, bytes);
+    });
     return { ok: true, post: this.postCerto(postId, usuarioId) };
   }
 
@@ -167,16 +195,16 @@ export class Publicacoes extends Parte {
     return this.espera('imagem', postId, usuarioId);
   }
 
-  anexarFoto(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
-    return this.anexar('imagem', postId, usuarioId, caminho);
+  anexarFoto(postId: number, usuarioId: string, caminho: string, bytes = 0): Resultado<{ post: Publicacao }> {
+    return this.anexar('imagem', postId, usuarioId, caminho, bytes);
   }
 
   esperandoOriginal(postId: number, usuarioId: string): boolean {
     return this.espera('original', postId, usuarioId);
   }
 
-  anexarOriginal(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
-    return this.anexar('original', postId, usuarioId, caminho);
+  anexarOriginal(postId: number, usuarioId: string, caminho: string, bytes = 0): Resultado<{ post: Publicacao }> {
+    return this.anexar('original', postId, usuarioId, caminho, bytes);
   }
 
   /** Descarta as publicações cuja foto nunca chegou; responde quantas eram. */

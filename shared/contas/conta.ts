@@ -46,10 +46,16 @@ const SELECIONAR = `
 export class ContasBase {
   readonly db: Banco;
   readonly now: () => number;
+  /** Se o relógio merece confiança para tirar o que venceu. */
+  readonly prazosValem: () => boolean;
 
-  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+  constructor(
+    db: Banco,
+    { now = Date.now, prazosValem = () => true }: { now?: () => number; prazosValem?: () => boolean } = {},
+  ) {
     this.db = db;
     this.now = now;
+    this.prazosValem = prazosValem;
   }
 
   buscarUsuario(id: string): Conta | undefined {

@@ -1,6 +1,7 @@
 import { scryptSync } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
+import { consultasDe } from '../../testes/cenario.ts';
 import type { Banco } from '../db/banco.ts';
 import { abrir } from '../db/index.ts';
 import { Contas, conferirSenha, emailValido, hashSenha, REDEFINICAO_MS, SESSAO_MS } from './index.ts';
@@ -72,6 +73,14 @@ test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', async (
   expect(trocar(ana.id, 'Jose\u0301')).toBe('O nome de usuário só aceita letras, números, espaço, ponto, hífen e _.');
   expect([trocar(jose.id, 'José'), trocar(gemeo.id, 'José')]).toEqual(Array(2).fill('Esse já é o seu nome.'));
   expect(trocar('ninguém', 'Bia')).toBe('Conta não encontrada.');
+
+  // Cada pausa de quem escreve um nome pergunta por ele: nenhuma pode ler as contas todas.
+  for (const consulta of consultasDe(db, () => contas.registro.nomeDisponivel('Não há'))) {
+    const passos = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${consulta}`).all();
+    expect(passos.map(({ detail }) => detail).join()).toMatch(
+      /^SEARCH usuarios USING (COVERING )?INDEX idx_usuarios_nome/,
+    );
+  }
 });
 
 test('uma senha confere pelo que o texto guardado diz, e um texto estragado nunca confere', async () => {

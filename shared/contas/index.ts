@@ -7,7 +7,7 @@ import { Sessoes } from './sessoes.ts';
 export { novoId } from '../id.ts';
 export { codigoLivre } from './codigo.ts';
 export type { Conta } from './conta.ts';
-export { emailValido, validarCadastro } from './nomes.ts';
+export { EMAIL_MAX, emailValido, limparEmail, validarCadastro } from './nomes.ts';
 export { STATUS } from './perfil.ts';
 export { REDEFINICAO_INTERVALO_MS, REDEFINICAO_MS } from './redefinicao.ts';
 export { CORES, corAoAcaso } from './registro.ts';

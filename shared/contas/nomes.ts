@@ -1,7 +1,7 @@
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { validarSenha } from './senhas.ts';
 
-const EMAIL_MAX = 254;
+export const EMAIL_MAX = 254;
 const NOME_MIN = 3;
 const NOME_MAX = 24;
 

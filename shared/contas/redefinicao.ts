@@ -29,8 +29,10 @@ export class Redefinicao extends Parte {
     if (!id) return undefined;
     const agora = this.now();
     const recente = this.db
-      .prepare('SELECT 1 FROM tokens_email WHERE usuario_id = ? AND tipo = ? AND usado_em IS NULL AND criado_em > ?')
-      .get(id, TOKEN_REDEFINIR, agora - REDEFINICAO_INTERVALO_MS);
+      .prepare(
+        'SELECT 1 FROM tokens_email WHERE usuario_id = ? AND tipo = ? AND usado_em IS NULL AND criado_em > ? AND criado_em <= ?',
+      )
+      .get(id, TOKEN_REDEFINIR, agora - REDEFINICAO_INTERVALO_MS, agora);
     if (recente) return undefined;
 
     const token = novoToken();

@@ -69,15 +69,17 @@ export class Registro extends Parte {
   }
 
   private nomeDeOutro(nome: string, exceto: string): boolean {
+    const minusculo = nome.toLocaleLowerCase('pt-BR');
     const igual = this.db
       .prepare('SELECT 1 FROM usuarios WHERE usuario = ? COLLATE NOCASE AND id != ?')
-      .get(nome, exceto);
+      .get(minusculo, exceto);
     if (igual) return true;
-    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes do mesmo tamanho.
+    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes com acento e do mesmo tamanho.
     if (/^[ -~]*$/.test(nome)) return false;
-    const minusculo = nome.toLocaleLowerCase('pt-BR');
     return this.db
-      .prepare<{ usuario: string }>('SELECT usuario FROM usuarios WHERE length(usuario) = ? AND id != ?')
+      .prepare<{ usuario: string }>(
+        "SELECT usuario FROM usuarios WHERE length(usuario) = ? AND usuario GLOB '*[^ -~]*' AND id != ?",
+      )
       .all([...nome].length, exceto)
       .some(({ usuario }) => usuario.toLocaleLowerCase('pt-BR') === minusculo);
   }

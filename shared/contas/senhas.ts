@@ -1,5 +1,6 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { availableParallelism } from 'node:os';
+import { criarLugares } from '../vez.ts';
 
 const SCRYPT = { N: 16_384, r: 8, p: 1, tamanho: 32 } as const;
 /** Hashes de custo maior também precisam caber; com o limite de fábrica, N 32768 já falha. */
@@ -9,24 +10,17 @@ const MEMORIA = 64 * 1024 * 1024;
  * Quantas senhas se calculam ao mesmo tempo; as outras esperam a vez. O cálculo divide com a leitura de arquivos as
  * quatro linhas de trabalho do Node, e o processador com as respostas de todo mundo.
  */
-let lugares = Math.min(2, Math.max(1, availableParallelism() - 1));
-const espera: (() => void)[] = [];
+const noLugar = criarLugares(Math.min(2, Math.max(1, availableParallelism() - 1)));
 
-async function derivar(senha: string, sal: Buffer, tamanho: number, N: number, r: number, p: number): Promise<Buffer> {
-  if (lugares > 0) lugares--;
-  else await new Promise<void>((vez) => espera.push(vez));
-  try {
-    return await new Promise<Buffer>((pronto, falhar) => {
-      scrypt(senha.normalize('NFKC'), sal, tamanho, { N, r, p, maxmem: MEMORIA }, (erro, hash) =>
-        erro ? falhar(erro) : pronto(hash),
-      );
-    });
-  } finally {
-    const proximo = espera.shift();
-    if (proximo) proximo();
-    else lugares++;
-  }
-}
+const derivar = (senha: string, sal: Buffer, tamanho: number, N: number, r: number, p: number): Promise<Buffer> =>
+  noLugar(
+    () =>
+      new Promise((pronto, falhar) => {
+        scrypt(senha.normalize('NFKC'), sal, tamanho, { N, r, p, maxmem: MEMORIA }, (erro, hash) =>
+          erro ? falhar(erro) : pronto(hash),
+        );
+      }),
+  );
 
 function escrever(sal: Buffer, hash: Buffer): string {
   const { N, r, p } = SCRYPT;

@@ -58,7 +58,8 @@ export class Sessoes extends Parte {
       )
       .get(hashToken(token));
     if (!sessao) return undefined;
-    if (sessao.expira_em <= this.now()) {
+    // Com o relógio em dúvida, ninguém é posto para fora por ele.
+    if (sessao.expira_em <= this.now() && this.contas.prazosValem()) {
       this.encerrarSessao(token);
       return undefined;
     }

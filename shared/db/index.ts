@@ -10,6 +10,7 @@ import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
 import type { Migracao } from './migracoes/tipos.ts';
+import { vigiarDoadores } from './vigiar-doadores.ts';
 import { vigiarPosts } from './vigiar-posts.ts';
 
 const MAX_CONSULTAS = 1000;
@@ -71,6 +72,7 @@ function comConsultasGuardadas(db: Database.Database): Banco {
     versaoDasPessoas: vigiarPessoas(db, versaoDosOutros),
     versaoDosOutros,
     aoMudarPost: vigiarPosts(db),
+    versaoDosDoadores: vigiarDoadores(db),
     close: () => {
       db.close();
     },

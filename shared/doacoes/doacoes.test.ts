@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { aceita } from '../../testes/cenario.ts';
+import { aceita, contarConsultas } from '../../testes/cenario.ts';
 import { criarPessoa } from '../../testes/tempo-real.ts';
 import type { Banco } from '../db/banco.ts';
 import { abrir } from '../db/index.ts';
@@ -205,4 +205,43 @@ test('o placar e o resumo contam onde cada um está, sem dizer quem prefere não
     false,
     false,
   ]);
+});
+
+test('o placar se soma uma vez para todos, e de novo quando algo nele muda', () => {
+  const consultas = contarConsultas(db);
+  doar('ana', '5');
+  doar('bia', '10');
+  const ler = () => [...doacoes.ranking('geral'), ...doacoes.ranking('mes'), ...doacoes.doadores()];
+  const usuarios = () => {
+    const antes = consultas();
+    const nomes = ler().map(({ usuario }) => usuario);
+    return [nomes.join(' '), consultas() - antes];
+  };
+  const tudo = 'bia ana bia ana ana bia';
+  expect([usuarios(), usuarios()]).toEqual([
+    [tudo, 3],
+    [tudo, 0],
+  ]);
+  const mudancas: [() => unknown, string][] = [
+    [() => doar('caio', '20'), 'caio bia ana caio bia ana ana bia caio'],
+    [() => doacoes.definirTag('caio', false), `Doador anônimo bia ana Doador anônimo bia ana ana bia caio`],
+    [() => db.exec("DELETE FROM usuarios WHERE id = 'caio'"), tudo],
+  ];
+  for (const [mudar, depois] of mudancas) {
+    mudar();
+    expect([usuarios(), usuarios()]).toEqual([
+      [depois, 3],
+      [depois, 0],
+    ]);
+  }
+  // Quem doa muda o que todos veem; quem só troca de status não faz ninguém somar de novo.
+  for (const [sql, lidas] of [
+    ["UPDATE usuarios SET status = 'ausente'", 0],
+    ["UPDATE usuarios SET banido = 'conta' WHERE id = 'bia'", 3],
+  ] as const) {
+    db.exec(sql);
+    expect(usuarios()[1], sql).toBe(lidas);
+  }
+  agora += 30_000;
+  expect(usuarios()[1]).toBe(3);
 });

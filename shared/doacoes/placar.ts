@@ -8,6 +8,8 @@ import { MINIMO, proximoNivel } from '../regras/doadores.ts';
 export const MINIMO_CENTAVOS = MINIMO * 100;
 const DOADORES_MAX = 1000;
 const ANONIMO = 'Doador anônimo';
+/** O que as rotas do placar prometem a quem as guarda. */
+const VALE_MS = 30_000;
 
 interface NoPlacar {
   id: string;
@@ -27,10 +29,27 @@ const aoMenosUma = (centavos: number): number => Math.max(centavos, MINIMO_CENTA
 export class PlacarDeDoadores {
   protected readonly db: Banco;
   protected readonly now: () => number;
+  private readonly guardados = new Map<string, { em: number; versao: string; linhas: unknown[] }>();
 
   constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
     this.db = db;
     this.now = now;
+  }
+
+  /**
+   * Ler todas as doações leva dezenas de milésimos de segundo, e qualquer um as pede, quantas vezes quiser. O que se
+   * responde é de todos, e ninguém o muda.
+   */
+  private guardar<Linha>(lista: string, desde: number, ler: () => Linha[]): Linha[] {
+    // O que uma transação escreveu ainda pode ser desfeito.
+    if (this.db.inTransaction) return ler();
+    const em = this.now();
+    const versao = `${this.db.versaoDosDoadores()} ${desde}`;
+    const guardada = this.guardados.get(lista);
+    if (guardada?.versao === versao && Math.abs(em - guardada.em) < VALE_MS) return guardada.linhas as Linha[];
+    const linhas = ler();
+    this.guardados.set(lista, { em, versao, linhas });
+    return linhas;
   }
 
   inicioDoMes(): number {
@@ -39,20 +58,23 @@ export class PlacarDeDoadores {
   }
 
   /** Entre somas iguais, fica na frente quem doou primeiro no período. */
-  private placar(desde: number, limite: number): NoPlacar[] {
-    return this.db
-      .prepare<NoPlacar>(
-        `SELECT u.id, u.usuario, u.cor, u.avatar, u.doador_tag AS mostra, u.doador_nivel AS nivel,
-           sum(d.centavos) AS centavos, count(*) AS doacoes
-         FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
-         WHERE d.estado = 'confirmada' AND d.resolvido_em >= ?
-         GROUP BY u.id ORDER BY sum(d.centavos) DESC, min(d.resolvido_em), u.id LIMIT ?`,
-      )
-      .all(desde, limite);
+  private placar(periodo: PeriodoDoPlacar): NoPlacar[] {
+    const desde = periodo === 'mes' ? this.inicioDoMes() : 0;
+    return this.guardar(periodo, desde, () =>
+      this.db
+        .prepare<NoPlacar>(
+          `SELECT u.id, u.usuario, u.cor, u.avatar, u.doador_tag AS mostra, u.doador_nivel AS nivel,
+             sum(d.centavos) AS centavos, count(*) AS doacoes
+           FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
+           WHERE d.estado = 'confirmada' AND d.resolvido_em >= ?
+           GROUP BY u.id ORDER BY sum(d.centavos) DESC, min(d.resolvido_em), u.id LIMIT ${DOADORES_MAX}`,
+        )
+        .all(desde),
+    );
   }
 
   ranking(periodo: PeriodoDoPlacar = 'geral', limite = 50): LinhaDoPlacar[] {
-    const linhas = this.placar(periodo === 'mes' ? this.inicioDoMes() : 0, limite);
+    const linhas = this.placar(periodo).slice(0, limite);
     return linhas.map(({ id: _, mostra, usuario, cor, avatar, ...resto }, lugar) => ({
       posicao: lugar + 1,
       ...(mostra
@@ -69,7 +91,7 @@ export class PlacarDeDoadores {
       )
       .get(usuarioId) ?? { centavos: 0, nivel: 0 };
     const proximo = proximoNivel(centavos);
-    const noMes = this.placar(this.inicioDoMes(), DOADORES_MAX);
+    const noMes = this.placar('mes');
     const lugar = noMes.findIndex(({ id }) => id === usuarioId);
     const eu = noMes[lugar];
     const acima = noMes[lugar - 1];
@@ -94,12 +116,14 @@ export class PlacarDeDoadores {
 
   /** A lista pública, do doador mais antigo ao mais novo. */
   doadores(): { usuario: string; desde: number }[] {
-    return this.db
-      .prepare<{ usuario: string; desde: number }>(
-        `SELECT usuario, doador_em AS desde FROM usuarios WHERE doador_em IS NOT NULL
-         ORDER BY doador_em, rowid LIMIT ${DOADORES_MAX}`,
-      )
-      .all();
+    return this.guardar('doadores', 0, () =>
+      this.db
+        .prepare<{ usuario: string; desde: number }>(
+          `SELECT usuario, doador_em AS desde FROM usuarios WHERE doador_em IS NOT NULL
+           ORDER BY doador_em, rowid LIMIT ${DOADORES_MAX}`,
+        )
+        .all(),
+    );
   }
 
   /** Quem esconde a tag aparece no placar como anônimo. */

@@ -1,4 +1,5 @@
-import { type LookupAddress, lookup } from 'node:dns';
+import type { LookupAddress } from 'node:dns';
+import { Resolver as ServidorDeNomes } from 'node:dns/promises';
 import { isIP } from 'node:net';
 import ipaddr from 'ipaddr.js';
 
@@ -27,16 +28,49 @@ export function urlPermitida({ protocol, username, password, port, hostname }: U
 
 type AoAchar = (falha: NodeJS.ErrnoException | null, endereco: string | LookupAddress[], familia?: number) => void;
 
-/** O resolvedor do sistema: o arquivo de hosts vale aqui como vale na conexão. */
 export type Resolver = (host: string, pronto: (falha: Error | null, achados: LookupAddress[]) => void) => void;
-const doSistema: Resolver = (host, pronto) => lookup(host, { all: true }, pronto);
+
+const PRAZO_DO_NOME_MS = 3000;
+
+/**
+ * Pergunta direto ao servidor de nomes. O resolvedor do sistema atende dois nomes de cada vez, no processo inteiro: uns
+ * quantos que nunca respondem, escritos por qualquer um, parariam também as doações e os e-mails.
+ */
+async function perguntar(host: string, servidores?: readonly string[]): Promise<LookupAddress[]> {
+  const nomes = new ServidorDeNomes({ timeout: PRAZO_DO_NOME_MS / 3, tries: 2 });
+  if (servidores) nomes.setServers(servidores);
+  const prazo = setTimeout(() => nomes.cancel(), PRAZO_DO_NOME_MS);
+  const [v4, v6] = await Promise.allSettled([nomes.resolve4(host), nomes.resolve6(host)]);
+  clearTimeout(prazo);
+  // Muitos nomes só têm endereços de um dos tipos.
+  if (v4.status === 'rejected' && v6.status === 'rejected') throw v4.reason;
+  const achados = (respondido: PromiseSettledResult<string[]>, family: 4 | 6) =>
+    respondido.status === 'fulfilled' ? respondido.value.map((address) => ({ address, family })) : [];
+  return [...achados(v4, 4), ...achados(v6, 6)];
+}
+
+/** Um aviso a uma sala cheia procura centenas de vezes o mesmo nome: enquanto ele não vem, a pergunta é uma só. */
+export function criarResolver(servidores?: readonly string[]): Resolver {
+  const perguntados = new Map<string, Promise<LookupAddress[]>>();
+  return (host, pronto) => {
+    let pergunta = perguntados.get(host);
+    if (!pergunta) {
+      pergunta = perguntar(host, servidores).finally(() => perguntados.delete(host));
+      perguntados.set(host, pergunta);
+    }
+    pergunta.then(
+      (achados) => pronto(null, achados),
+      (falha) => pronto(falha, []),
+    );
+  };
+}
 
 /**
  * A busca de nomes das conexões que vão a endereços dados por alguém. Um nome que também responde com um endereço
  * interno é recusado inteiro, e a conexão só conhece o endereço conferido.
  */
 export const criarLookupSeguro =
-  (resolver = doSistema) =>
+  (resolver = criarResolver()) =>
   (host: string, opcoes: { all?: boolean }, pronto: AoAchar): void =>
     resolver(host, (falha, achados) => {
       const [primeiro] = achados ?? [];

@@ -1,4 +1,5 @@
 import type { Previa } from '../protocolo/registros.ts';
+import { criarLugares } from '../vez.ts';
 import { type Baixar, criarBaixar } from './baixar.ts';
 import { urlPermitida } from './enderecos.ts';
 import { decodificar, lerMetadados } from './metadados.ts';
@@ -7,6 +8,8 @@ import { idDoYoutube, previaDoYoutube } from './youtube.ts';
 const CACHE_MS = 6 * 60 * 60 * 1000;
 const CACHE_FALHA_MS = 10 * 60 * 1000;
 const MAX_CACHE = 2000;
+/** Cada busca pode levar segundos: quem pede muitas espera pelas próprias. */
+const POR_PESSOA = 4;
 
 /** Os cartões dos links que as pessoas mandam. Quem lê não é quem busca a página: é o servidor, uma vez para todos. */
 export class Previas {
@@ -14,6 +17,7 @@ export class Previas {
   private readonly now: () => number;
   private readonly cache = new Map<string, { expira: number; valor: Previa | null }>();
   private readonly pendentes = new Map<string, Promise<Previa | null>>();
+  private readonly noLugar = criarLugares(POR_PESSOA);
 
   constructor({ baixar = criarBaixar(), now = Date.now }: { baixar?: Baixar; now?: () => number } = {}) {
     this.baixar = baixar;
@@ -21,17 +25,23 @@ export class Previas {
   }
 
   /** O cartão de um endereço, ou nada. Nunca falha pelo que há do outro lado. */
-  async de(endereco: string): Promise<Previa | null> {
+  async de(endereco: string, quem = ''): Promise<Previa | null> {
     if (!URL.canParse(endereco)) return null;
     const url = new URL(endereco);
     if (!urlPermitida(url)) return null;
     url.hash = '';
     const chave = url.href;
-    const guardado = this.cache.get(chave);
-    if (guardado && guardado.expira > this.now()) return guardado.valor;
-    const pendente = this.pendentes.get(chave);
-    if (pendente) return pendente;
+    return this.conhecida(chave) ?? this.noLugar(() => this.conhecida(chave) ?? this.buscar(chave), quem);
+  }
 
+  /** O que já se sabe deste endereço, ou já se busca para alguém. */
+  private conhecida(chave: string): Promise<Previa | null> | undefined {
+    const guardado = this.cache.get(chave);
+    if (guardado && guardado.expira > this.now()) return Promise.resolve(guardado.valor);
+    return this.pendentes.get(chave);
+  }
+
+  private buscar(chave: string): Promise<Previa | null> {
     const nova = this.gerar(chave)
       .catch(() => null)
       .then((valor) => {

@@ -11,26 +11,16 @@ export interface Metadados {
   grande: boolean;
 }
 
-const ENTIDADES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
 const LARGURA_DE_IMAGEM_GRANDE = 400;
-
-const decodificarEntidades = (texto: string): string =>
-  texto.replace(/&(?:#x([\da-f]+)|#(\d+)|([a-z]+));/gi, (como, hexa, decimal, nome) => {
-    if (nome) return ENTIDADES[nome.toLowerCase()] ?? como;
-    const ponto = hexa ? Number.parseInt(hexa, 16) : Number(decimal);
-    return ponto > 0 && ponto <= 0x10ffff ? String.fromCodePoint(ponto) : '';
-  });
 
 /** Um texto de fora numa linha só, com no máximo `max` caracteres. Sem nada escrito, é nada. */
 export function limpar(texto: string | null | undefined, max: number): string | null {
-  const limpo = decodificarEntidades(texto ?? '')
-    .replace(/\s+/g, ' ')
-    .trim();
+  const limpo = (texto ?? '').replace(/\s+/g, ' ').trim();
   return limpo.length > max ? `${cortar(limpo, max - 1).trimEnd()}…` : limpo || null;
 }
 
 function urlAbsoluta(valor: string | undefined, base: string): string | null {
-  const escrito = decodificarEntidades((valor ?? '').trim());
+  const escrito = (valor ?? '').trim();
   if (!escrito || !URL.canParse(escrito, base)) return null;
   const { protocol, href } = new URL(escrito, base);
   return /^https?:$/.test(protocol) ? href : null;
@@ -42,33 +32,31 @@ function lerMarcas(html: string): { marcas: Map<string, string>; titulo: string 
   let atributos: Record<string, string> = {};
   let titulo: string | null = null;
   let noTitulo = false;
-  const leitor = new Parser(
-    {
-      onopentagname(nome) {
-        atributos = {};
-        if (nome === 'title' && titulo === null) {
-          noTitulo = true;
-          titulo = '';
-        }
-      },
-      onattribute(nome, valor) {
-        atributos[nome] = valor;
-      },
-      onopentag(nome) {
-        const { property, name, itemprop, content } = atributos;
-        const chave = (property || name || itemprop)?.toLowerCase();
-        if (nome === 'meta' && chave && content !== undefined && !marcas.has(chave)) marcas.set(chave, content);
-      },
-      ontext(texto) {
-        if (noTitulo) titulo += texto;
-      },
-      onclosetag(nome) {
-        if (nome === 'title') noTitulo = false;
-      },
+  const leitor = new Parser({
+    onopentagname(nome) {
+      atributos = {};
+      if (nome === 'title' && titulo === null) {
+        noTitulo = true;
+        titulo = '';
+      }
     },
-    { decodeEntities: false },
-  );
-  leitor.end(html);
+    onattribute(nome, valor) {
+      atributos[nome] = valor;
+    },
+    onopentag(nome) {
+      const { property, name, itemprop, content } = atributos;
+      const chave = (property || name || itemprop)?.toLowerCase();
+      if (nome === 'meta' && chave && content !== undefined && !marcas.has(chave)) marcas.set(chave, content);
+    },
+    ontext(texto) {
+      if (noTitulo) titulo += texto;
+    },
+    onclosetag(nome) {
+      if (nome === 'title') noTitulo = false;
+    },
+  });
+  // O caractere zero não é nada; o leitor poria no lugar dele a marca do que se estragou no caminho.
+  leitor.end(html.replace(/&#x?0+;/gi, ''));
   return { marcas, titulo: titulo ?? '' };
 }
 

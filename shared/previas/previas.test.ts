@@ -1,9 +1,11 @@
+import { createSocket } from 'node:dgram';
+import { lookup } from 'node:dns/promises';
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { criarBaixar } from './baixar.ts';
 import type { Rede } from './conexao.ts';
-import { criarLookupSeguro, ipPrivado, urlPermitida } from './enderecos.ts';
+import { criarLookupSeguro, criarResolver, ipPrivado, urlPermitida } from './enderecos.ts';
 import { Previas } from './index.ts';
 import { lerMetadados } from './metadados.ts';
 
@@ -128,6 +130,75 @@ test('a guarda vale em cada salto e em cada nome, e nenhuma página prende quem 
   expect(performance.now() - comeco).toBeLessThan(1000);
 });
 
+test('nomes que nunca respondem não param as outras buscas de nomes, e o que responde se confere inteiro', async () => {
+  const respostas: Record<string, Partial<Record<1 | 28, string[]>>> = {
+    'site.test': { 1: ['5db8d822'], 28: [`26064700${'0'.repeat(23)}1`] },
+    'so6.test': { 1: [], 28: [`26064700${'0'.repeat(23)}1`] },
+    'meio.test': { 1: ['5db8d822', '0a000005'], 28: [] },
+    'meio6.test': { 1: ['5db8d822'], 28: [`fd${'0'.repeat(29)}1`] },
+  };
+  const perguntas: string[] = [];
+  const nomes = createSocket('udp4', (pedido, { port, address }) => {
+    const fim = pedido.indexOf(0, 12);
+    const host = pedido.toString('latin1', 13, fim).replace(/[^\w]/g, '.');
+    const tipo = pedido.readUInt16BE(fim + 1) as 1 | 28;
+    const achados = respostas[host]?.[tipo];
+    perguntas.push(host);
+    if (!achados) return;
+    const cabeca = Buffer.from([...pedido.subarray(0, 2), 0x81, 0x80, 0, 1, 0, achados.length, 0, 0, 0, 0]);
+    const linhas = achados.map((ip) =>
+      Buffer.from(`c00c00${tipo === 1 ? '01' : '1c'}00010000003c00${tipo === 1 ? '04' : '10'}${ip}`, 'hex'),
+    );
+    nomes.send(Buffer.concat([cabeca, pedido.subarray(12, fim + 5), ...linhas]), port, address);
+  });
+  await new Promise<void>((pronto) => nomes.bind(0, '127.0.0.1', pronto));
+  const procurar = criarLookupSeguro(criarResolver([`127.0.0.1:${nomes.address().port}`]));
+  const achar = (host: string) =>
+    new Promise((pronto) => procurar(host, {}, (falha, achado) => pronto(falha ? falha.code : achado)));
+
+  const mudos = Array.from({ length: 40 }, (_, n) => achar(`mudo${n}.test`));
+  const comeco = performance.now();
+  await lookup('localhost');
+  expect(await Promise.all(['site', 'so6', 'meio', 'meio6'].map((nome) => achar(`${nome}.test`)))).toEqual([
+    '93.184.216.34',
+    '2606:4700::1',
+    'EINTERNO',
+    'EINTERNO',
+  ]);
+  expect(performance.now() - comeco).toBeLessThan(2000);
+  // Um aviso a uma sala cheia procura o mesmo nome por cada pessoa.
+  perguntas.length = 0;
+  await Promise.all(Array.from({ length: 50 }, () => achar('site.test')));
+  expect(perguntas.filter((host) => host === 'site.test')).toHaveLength(2);
+  for (const mudo of await Promise.all(mudos)) expect(mudo).toMatch(/^E(TIMEOUT|CANCELLED)$/);
+  expect(performance.now() - comeco).toBeLessThan(5000);
+  nomes.close();
+});
+
+test('quem pede muitas prévias espera pelas próprias, e ninguém por elas', async () => {
+  const soltar: (() => void)[] = [];
+  const buscadas: string[] = [];
+  const previas = new Previas({
+    async baixar(url) {
+      buscadas.push(url.slice(-1));
+      await new Promise<void>((pronto) => soltar.push(pronto));
+      return { status: 404, tipo: '', corpo: Buffer.alloc(0), url };
+    },
+  });
+  const pedir = (quem: string, paginas: string) =>
+    [...paginas].map((pagina) => previas.de(`http://site.test/${pagina}`, quem));
+  const daAna = pedir('ana', '1234567');
+  const daBia = pedir('bia', '716');
+  await new Promise(setImmediate);
+  expect(buscadas.join('')).toBe('123476');
+  while (buscadas.length < 7 || soltar.length > 0) {
+    soltar.shift()?.();
+    await new Promise(setImmediate);
+  }
+  await Promise.all([...daAna, ...daBia]);
+  expect(buscadas.join('')).toBe('1234765');
+});
+
 test('o cartão diz o que a página diz de si, uma busca para todos', async () => {
   let agora = 0;
   const previas = new Previas({ baixar: criarBaixar(rede), now: () => agora });
@@ -166,6 +237,10 @@ test('cada campo vem da primeira fonte que diz algo, limpo e no tamanho', () => 
   const vazio = '<meta property="og:title" content="  "><title>outro</title><meta property=og:image content=data:,x>';
   expect(ler(vazio)).toBeNull();
   expect(ler('<meta property=og:title content=a content=b>')?.titulo).toBe('b');
+  const nomes = '&Aacute;gua &amp; caf&eacute; &frac12; pre&ccedil;o &ndash; &ldquo;s&oacute;&rdquo; &amp;eacute;';
+  const escritos = 'Água & café ½ preço – “só” &eacute;';
+  expect(ler(`<title>${nomes}</title>`)?.titulo).toBe(escritos);
+  expect(ler(`<meta name=description content="${nomes}">`)?.descricao).toBe(escritos);
 });
 
 test('um link de vídeo tem a miniatura mesmo que o serviço não responda', async () => {

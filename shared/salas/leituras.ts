@@ -1,3 +1,4 @@
+import * as bot from '../bot-musica.ts';
 import { transacao } from '../db/banco.ts';
 import type { LinhaDeCanal, Mensagem } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
@@ -122,8 +123,8 @@ export class Leituras extends Parte {
   }
 
   /**
-   * Quantas mensagens dos outros há por ler em cada canal, só onde há alguma. Cada conta olha no máximo as
-   * últimas cem, então o tamanho do canal não pesa.
+   * Quantas mensagens dos outros há por ler em cada canal, só onde há alguma; o que o bot de música conta não é para
+   * ler depois. Cada conta olha no máximo as últimas cem, então o tamanho do canal não pesa.
    */
   naoLidas(usuarioId: string, canalIds: readonly string[]): Record<string, number> {
     if (canalIds.length === 0) return {};
@@ -133,7 +134,7 @@ export class Leituras extends Parte {
         `SELECT c.value AS canal, (
            SELECT count(*) FROM (
              SELECT criado_em FROM mensagens
-             WHERE canal_id = c.value AND id > ifnull(l.mensagem_id, 0) AND usuario_id != ?
+             WHERE canal_id = c.value AND id > ifnull(l.mensagem_id, 0) AND usuario_id NOT IN (?, '${bot.ID}')
              ORDER BY id DESC LIMIT ?
            ) WHERE l.mensagem_id IS NOT NULL OR criado_em >= max(m.entrou_em, ?)
          ) AS n

@@ -1,5 +1,5 @@
 import { transacao } from '../db/banco.ts';
-import { ANEXO_SUMIU, type Mensagem } from '../protocolo/registros.ts';
+import { ANEXO_SUMIU, type LinhaDeCanal, type Mensagem } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES } from './base.ts';
 import { type EnqueteValida, type PedidoDeEnquete, validarEnquete } from './enquetes.ts';
@@ -16,6 +16,23 @@ export interface PedidoDeMensagem {
 
 /** Escrever uma mensagem, sobre o registro em que todas saem. */
 export class Mensagens extends Projecao {
+  /** O canal em que a pessoa vai escrever, ou por que não pode. Sem dizer qual, é o primeiro da sala. */
+  ondeEscrever(
+    salaId: string,
+    usuarioId: string,
+    canalId: string | null | undefined,
+  ): Resultado<{ canal: LinhaDeCanal }> {
+    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
+    const canal = canalId ? this.salas.canais.buscar(canalId) : this.salas.canais.padraoDeTexto(salaId);
+    if (!canal) return falha('Canal não encontrado.');
+    if (canal.sala_id !== salaId) return falha('Canal de outra sala.');
+    if (canal.tipo !== 'texto') return falha('Esse canal não é de texto.');
+    const acesso = this.salas.canais.acesso(canal, usuarioId);
+    if (!acesso.acessar) return falha('Canal não encontrado.');
+    if (!acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
+    return { ok: true, canal };
+  }
+
   enviarMensagem(
     salaId: string,
     usuarioId: string,
@@ -25,14 +42,9 @@ export class Mensagens extends Projecao {
     respostaId?: number | null,
     { encaminhada = false, enquete = null, figurinhaId = null }: PedidoDeMensagem = {},
   ): Resultado<{ mensagem: Mensagem }> {
-    if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
-    const canal = canalId ? this.salas.canais.buscar(canalId) : this.salas.canais.padraoDeTexto(salaId);
-    if (!canal) return falha('Canal não encontrado.');
-    if (canal.sala_id !== salaId) return falha('Canal de outra sala.');
-    if (canal.tipo !== 'texto') return falha('Esse canal não é de texto.');
-    const acesso = this.salas.canais.acesso(canal, usuarioId);
-    if (!acesso.acessar) return falha('Canal não encontrado.');
-    if (!acesso.escrever) return falha('Só alguns cargos podem enviar mensagens neste canal.');
+    const onde = this.ondeEscrever(salaId, usuarioId, canalId);
+    if (!onde.ok) return onde;
+    const { canal } = onde;
 
     let valida: EnqueteValida | null = null;
     if (enquete) {

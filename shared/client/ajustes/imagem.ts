@@ -1,5 +1,5 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abrirTrocaDeImagem } from '../recorte/index.ts';
 
@@ -19,7 +19,7 @@ export function trocarImagemDaSala(nucleo: Nucleo, sala: LinhaDaSala): void {
     titulo: `Imagem de ${sala.nome}`,
     sub: 'Aparece na barra de salas. É recortada em quadrado.',
     urlAtual: enderecoDaImagem(nucleo, sala),
-    token: plataforma.token() ?? undefined,
+    plataforma,
     aviso,
     aoSalvar: (blob) => mudar(enviarMidia(plataforma, { caminho, blob }), 'atualizada'),
     aoRemover: () => mudar(pedir('DELETE', caminho), 'removida'),

@@ -1,4 +1,4 @@
-import type { Aviso } from '../ui/index.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 
 /** Uma imagem de outro site às vezes só se deixa ler quando pedida assim. */
 function carregarAnonima(fonte: string): Promise<HTMLImageElement> {
@@ -33,16 +33,21 @@ async function pngDa(fonte: string): Promise<Blob> {
 const deOutroSite = (fonte: string) => /^https?:/.test(fonte) && new URL(fonte).origin !== location.origin;
 
 /** Copia a imagem como imagem; a que o site dela não deixa ler vai como link. */
-export async function copiarImagem({ currentSrc, src }: HTMLImageElement, aviso: Aviso): Promise<void> {
-  const fonte = currentSrc || src;
+export async function copiarImagem(
+  imagem: HTMLImageElement,
+  { plataforma: { areaDeTransferencia }, aviso }: Pick<Nucleo, 'plataforma' | 'aviso'>,
+): Promise<void> {
+  const fonte = imagem.currentSrc || imagem.src;
   try {
     // Pedida dentro do clique, com o PNG ainda por vir: depois de uma espera, o navegador já não deixa.
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngDa(fonte) })]);
+    if (!areaDeTransferencia) await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngDa(fonte) })]);
+    else if (!(await areaDeTransferencia.copiarImagem(imagem, pngDa(fonte)))) throw new Error('o sistema a recusou');
     aviso('Imagem copiada.');
   } catch (erro) {
     // biome-ignore lint/suspicious/noConsole: só o navegador sabe por que a recusou.
     console.warn('[chat] copiar imagem:', erro);
     const link =
+      !areaDeTransferencia &&
       deOutroSite(fonte) &&
       (await navigator.clipboard.writeText(fonte).then(
         () => true,

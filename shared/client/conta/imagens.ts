@@ -1,5 +1,5 @@
 import type { RespostaDaRota } from '../../protocolo/rotas.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abrirTrocaDeImagem } from '../recorte/index.ts';
 
@@ -46,7 +46,7 @@ export function trocarImagemDaConta(nucleo: Nucleo, qual: keyof typeof IMAGENS, 
   abrirTrocaDeImagem({
     ...textos,
     urlAtual: urls[qual],
-    token: plataforma.token() ?? undefined,
+    plataforma,
     aviso,
     perfil: { nome: eu.usuario, cor: eu.cor, avatarUrl: urls.avatar, capaUrl: urls.capa },
     aoSalvar: (blob) => mudar(enviarMidia(plataforma, { caminho, blob }), 'atualizada'),

@@ -238,7 +238,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       const recusada = !resposta.ok && !('caiu' in resposta);
       if (recusada && salaId === estado.pedida && salaId === salaAtual()) await abrirSala(salaId);
     },
-    /** A sala não existe mais para esta conta. Aberta, dá lugar à seguinte da lista. */
+    /** A sala não existe mais para esta conta. Aberta, dá lugar a outra, ou ao Início. */
     async esquecerSala(salaId: string): Promise<void> {
       const aberta = salaId === salaAtual();
       const vez = aberta ? ++aberturas : aberturas;
@@ -248,8 +248,8 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       }
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
-        const seguinte = estado.salas.find(({ id }) => id !== salaId);
-        if (seguinte) await abrirSala(seguinte.id);
+        const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));
+        if (seguinte) await abrirSala(seguinte);
         else mostrarInicio();
       }
       // Só agora: quem sai de uma sala guarda a tela dela.

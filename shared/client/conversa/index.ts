@@ -1,7 +1,7 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
 import { criarAnexoPendente } from '../anexos/pendente.ts';
-import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
+import { ligarColarEArrastar, ligarColarGlobal } from '../colar-e-soltar.ts';
 import { el } from '../dom.ts';
 import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -31,7 +31,7 @@ const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digi
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
-  const { api, pagina, ligacao, casca, aviso, avatar } = nucleo;
+  const { api, plataforma, pagina, ligacao, casca, aviso, avatar } = nucleo;
   const { estado, euId, salaAtual, canalAtual } = pagina;
   const diarios = criarDiarios();
   const presenca = ligarPresenca(nucleo);
@@ -91,7 +91,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
   const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
-  ligarColarGlobal(receber);
+  ligarColarGlobal(receber, { seVazio: plataforma.areaDeTransferencia?.colarImagem });
 
   const cartoes: CartaoDoTexto[] = [];
   const opcoesDaMensagem = {
@@ -171,7 +171,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
       if (lista.destacar(id)) return;
       try {
         const { mensagens } = await api.aoRedor(salaId, canalId, id);
-        if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
+        if (!mensagens.some((m) => m.id === id)) aviso('Essa mensagem não existe mais.', true);
+        else if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
       } catch (erro) {
         aviso(textoDaFalha(erro), true);
       }

@@ -1,3 +1,5 @@
+import type { ContaPropria } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { type GruposDeSom, sons } from '../sons.ts';
 import { modal } from '../ui/index.ts';
@@ -38,26 +40,22 @@ function opcao(nome: string, dica: string, ligada: boolean, aoMudar: (ligada: bo
 interface Opcoes {
   preferencias: PreferenciasDeAviso;
   notificacoes: ReturnType<typeof criarNotificacoes>;
+  eu: ContaPropria | null;
+  /** Só ele pergunta se pode avisar. */
+  noNavegador: boolean;
 }
 
 /** O que avisa a pessoa, e como. */
-export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes): void {
+export function abrirAjustesDeNotificacao({ preferencias, notificacoes, eu, noNavegador }: Opcoes): void {
   const { sistema, sons: grupos } = preferencias.ler();
   const estado = el('div', { class: 'notif-estado', role: 'status' });
-  const permitir = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-primario',
-      async onclick() {
-        permitir.disabled = true;
-        await notificacoes.pedirPermissao();
-        permitir.disabled = false;
-        mostrarEstado();
-      },
-    },
-    'Permitir notificações',
-  );
+  async function pedirPermissao(): Promise<void> {
+    permitir.disabled = true;
+    await notificacoes.pedirPermissao();
+    permitir.disabled = false;
+    mostrarEstado();
+  }
+  const permitir = botao('Permitir notificações', pedirPermissao, { class: 'btn btn-primario' });
   function mostrarEstado(): void {
     const permissao = notificacoes.permissao();
     estado.replaceChildren(ESTADOS[permissao], ...(permissao === 'default' ? [permitir] : []));
@@ -72,12 +70,12 @@ export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes
       {},
       el('h4', {}, 'Notificações'),
       opcao(
-        'Notificações do navegador',
-        'Mensagem nova aparece no canto da tela quando o Quorbel não está na frente.',
+        `Notificações do ${noNavegador ? 'navegador' : 'Windows'}`,
+        `Mensagem nova aparece no canto da tela quando o Quorbel não está na frente${noNavegador ? '' : ' (inclusive minimizado na bandeja)'}.`,
         sistema,
         (ligada) => preferencias.mudar({ sistema: ligada }),
       ),
-      'Notification' in window && estado,
+      noNavegador && 'Notification' in window && estado,
       el('h4', {}, 'Sons'),
       ...SONS.map(([grupo, nome, dica]) =>
         opcao(nome, dica, grupos[grupo], (ligado) =>
@@ -91,7 +89,11 @@ export function abrirAjustesDeNotificacao({ preferencias, notificacoes }: Opcoes
         aoClicar() {
           sons.destravar();
           sons.mensagem();
-          notificacoes.mostrar('Quorbel', 'É assim que as mensagens novas vão aparecer. 🔔');
+          notificacoes.mostrar({
+            titulo: 'Quorbel',
+            corpo: 'É assim que as mensagens novas vão aparecer. 🔔',
+            autor: eu ?? undefined,
+          });
         },
       },
       { texto: 'Pronto', classe: 'btn-primario', aoClicar: (fechar) => fechar() },

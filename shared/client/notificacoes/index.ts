@@ -8,7 +8,8 @@ import { type Caminhos, criarPush } from './push.ts';
 
 /** O que uma mensagem nova de qualquer conversa faz nesta página, e neste navegador sem ela. */
 export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }) {
-  const { pagina, ligacao, casca, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, casca, aviso, tentar } = nucleo;
+  const { notificar } = plataforma;
   const { euId, salaAtual, canalAtual, modo } = pagina;
   const preferencias = criarPreferencias();
   const push = criarPush(nucleo);
@@ -26,6 +27,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     abrir,
     aoNaoLida: trilha.marcarNaoLida,
     aoPermitir: push.inscrever,
+    notificar,
     aviso,
     recados: casca.recados,
   });
@@ -46,6 +48,8 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
       notificacoes.oferecerDepois();
     },
     mostrar: notificacoes.mostrar,
+    /** O clique num aviso do sistema. */
+    abrir,
     /** Uma notificação que leva a este nome do endereço abre isto, sem carregar a página de novo. */
     aoAbrir(nome: string, fazer: () => void): void {
       caminhos[nome] = fazer;
@@ -54,7 +58,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     sair: push.sair,
     async abrirAjustes(): Promise<void> {
       const modulo = await tentar(import('./ajustes.ts'));
-      modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes });
+      modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes, eu: pagina.estado.eu, noNavegador: !notificar });
     },
   };
 }

@@ -1,4 +1,6 @@
 import type { ResumoDeNotificacao } from '../../protocolo/registros.ts';
+import type { PessoaComFoto } from '../avatares.ts';
+import { botao } from '../botoes.ts';
 import { el, naFrente } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { sons } from '../sons.ts';
@@ -15,6 +17,15 @@ export interface AlvoDaNotificacao {
   canalId: string | null;
 }
 
+export interface AvisoDoSistema {
+  titulo: string;
+  corpo: string;
+  /** Sem alvo, o clique só traz a página para a frente. */
+  alvo?: AlvoDaNotificacao;
+  /** De quem ele fala, para quem mostra também a foto. */
+  autor?: PessoaComFoto;
+}
+
 export interface OpcoesDasNotificacoes {
   preferencias: PreferenciasDeAviso;
   euId: () => string | null;
@@ -25,6 +36,8 @@ export interface OpcoesDasNotificacoes {
   aoNaoLida: (salaId: string, canalId: string | null) => void;
   /** O navegador deixou notificar: as mensagens podem chegar também com a página fechada. */
   aoPermitir: () => Promise<unknown>;
+  /** Quem avisa no lugar do navegador. */
+  notificar?: (aviso: AvisoDoSistema) => void;
   aviso: Aviso;
   /** Onde a pergunta espera resposta. */
   recados: HTMLElement;
@@ -49,16 +62,23 @@ function tomar(mensagemId: number): Promise<boolean> {
   });
 }
 
-const permissao = (): NotificationPermission => ('Notification' in window ? Notification.permission : 'denied');
-
 /** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */
 export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
-  const { preferencias, euId, vendo, silenciada, abrir, aoNaoLida, aoPermitir, aviso, recados } = opcoes;
+  const { preferencias, euId, vendo, silenciada, abrir, aoNaoLida, aoPermitir, notificar, aviso, recados } = opcoes;
   const ultimaPorSala = new Map<string, number>();
 
-  /** Sem alvo, o clique só traz a página para a frente. */
-  function mostrar(titulo: string, corpo: string, alvo?: AlvoDaNotificacao): void {
+  function permissao(): NotificationPermission {
+    if (notificar) return 'granted';
+    return 'Notification' in window ? Notification.permission : 'denied';
+  }
+
+  function mostrar(pedido: AvisoDoSistema): void {
     if (!preferencias.ler().sistema || permissao() !== 'granted') return;
+    if (notificar) {
+      notificar(pedido);
+      return;
+    }
+    const { titulo, corpo, alvo } = pedido;
     const tag = alvo ? `sala-${alvo.salaId}` : 'quorbel';
     const comoMostrar = { body: corpo, icon: 'favicon.png', tag, renotify: true, silent: true };
     try {
@@ -99,7 +119,13 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
     if (!repetida) sons.mensagem();
     if (naFrente()) return;
     const lugar = sala.tipo === 'dm' ? '' : ` · ${sala.nome}${canal ? ` #${canal.nome}` : ''}`;
-    mostrar(mensagem.usuario + lugar, mensagem.texto || 'Mandou uma mensagem.', { salaId, canalId });
+    const { usuario_id: id, usuario, cor, avatar, texto } = mensagem;
+    mostrar({
+      titulo: usuario + lugar,
+      corpo: texto || 'Mandou uma mensagem.',
+      alvo: { salaId, canalId },
+      autor: { id, usuario, cor, avatar },
+    });
   }
 
   /** Pergunta uma vez por aparelho; o navegador só deixa pedir depois de um clique. */
@@ -114,14 +140,14 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
         aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
       }
     };
-    const botao = (texto: string, classe: string, sim: boolean) =>
-      el('button', { type: 'button', class: `btn ${classe}`, onclick: () => responder(sim) }, texto);
+    const resposta = (texto: string, classe: string, sim: boolean) =>
+      botao(texto, () => responder(sim), { class: `btn ${classe}` });
     const faixa = el(
       'div',
       { class: 'notif-faixa', role: 'region', 'aria-label': 'Notificações' },
       el('span', {}, '🔔 Quer ser avisado das mensagens mesmo com o Quorbel fechado?'),
-      botao('Ativar notificações', 'btn-primario', true),
-      botao('Agora não', 'btn-fantasma', false),
+      resposta('Ativar notificações', 'btn-primario', true),
+      resposta('Agora não', 'btn-fantasma', false),
     );
     recados.append(faixa);
   }

@@ -42,13 +42,13 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   const ouvintes = {
     conectar: [] as (() => void)[],
     cair: [] as (() => void)[],
-    mudar: [] as ((situacao: Situacao) => void)[],
+    mudar: [] as ((situacao: Situacao, recusa?: string) => void)[],
   };
   const chamar = (lista: readonly (() => void)[]) => {
     for (const fazer of lista) fazer();
   };
-  const mudar = (situacao: Situacao) => {
-    for (const fazer of ouvintes.mudar) fazer(situacao);
+  const mudar: (typeof ouvintes.mudar)[number] = (...agora) => {
+    for (const fazer of ouvintes.mudar) fazer(...agora);
   };
 
   const { origin, pathname } = new URL(`${servidor}/socket.io`, location.href);
@@ -75,7 +75,8 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     if (motivo === 'io server disconnect') quandoOlharem(() => socket.connect());
   });
   socket.on('connect_error', ({ message }) => {
-    mudar('offline');
+    // De uma recusa a conexão não volta sozinha.
+    mudar('offline', socket.active ? undefined : message);
     if (/autenticado/i.test(message)) aoPerderSessao();
   });
   socket.on('servidor:trocando', () => {
@@ -132,7 +133,10 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     /** A conexão está de pé: a primeira vez e a cada volta. */
     aoConectar: (fazer: () => void) => ouvintes.conectar.push(fazer),
     aoCair: (fazer: () => void) => ouvintes.cair.push(fazer),
-    aoMudar: (fazer: (situacao: Situacao) => void) => ouvintes.mudar.push(fazer),
+    /** `recusa` é o que o servidor disse a quem não deixou entrar. */
+    aoMudar: (fazer: (situacao: Situacao, recusa?: string) => void) => ouvintes.mudar.push(fazer),
+    /** Para sempre: a página não fala mais com o servidor. */
+    encerrar: () => void socket.disconnect(),
   };
 }
 

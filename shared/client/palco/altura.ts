@@ -1,19 +1,36 @@
 import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 
-const CHAVE = 'quorbel.palco.altura';
 const ALTURA_MIN = 140;
-const PARTE_PADRAO = 0.42;
 
-const alturaMax = () => Math.max(ALTURA_MIN + 60, innerHeight - 150);
-const limitar = (altura: number) => Math.min(alturaMax(), Math.max(ALTURA_MIN, altura));
-function alturaSalva(): number {
-  const guardada = Number.parseInt(lerTextoLocal(CHAVE) ?? '', 10);
-  return Number.isFinite(guardada) ? guardada : Math.round(innerHeight * PARTE_PADRAO);
+/** Quanto o palco pode ocupar da coluna da conversa, e quanto ocupa enquanto ninguém escolhe. */
+export interface MedidaDoPalco {
+  /** Onde fica a altura escolhida. */
+  chave: string;
+  medir: (coluna: HTMLElement) => { padrao: number; maximo: number };
+}
+
+const DO_NAVEGADOR: MedidaDoPalco = {
+  chave: 'quorbel.palco.altura',
+  medir: () => ({ padrao: innerHeight * 0.42, maximo: Math.max(ALTURA_MIN + 60, innerHeight - 150) }),
+};
+
+interface OpcoesDoDivisor {
+  coluna: HTMLElement;
+  /** O que tem a altura do palco. */
+  videos: readonly HTMLElement[];
+  aVista: () => HTMLElement | null;
+  medida?: MedidaDoPalco;
 }
 
 /** O traço entre o palco e a conversa. Uma altura só vale para o mural e para a própria tela. */
-export function criarDivisor(videos: readonly HTMLElement[], aVista: () => HTMLElement | null) {
+export function criarDivisor({ coluna, videos, aVista, medida = DO_NAVEGADOR }: OpcoesDoDivisor) {
+  const { chave, medir } = medida;
+  const limitar = (altura: number) => Math.max(ALTURA_MIN, Math.min(medir(coluna).maximo, altura));
+  function alturaSalva(): number {
+    const guardada = Number.parseInt(lerTextoLocal(chave) ?? '', 10);
+    return Number.isFinite(guardada) ? guardada : Math.round(medir(coluna).padrao);
+  }
   const divisor = el('div', {
     class: 'divisor',
     id: 'divisor',
@@ -33,7 +50,7 @@ export function criarDivisor(videos: readonly HTMLElement[], aVista: () => HTMLE
     // Quem entra e quem sai no meio de um arrasto não puxa o traço de volta.
     if (!divisor.classList.contains('arrastando')) porAltura(limitar(alturaSalva()));
   }
-  const guardar = (altura: number) => gravarTextoLocal(CHAVE, String(Math.round(altura)));
+  const guardar = (altura: number) => gravarTextoLocal(chave, String(Math.round(altura)));
 
   divisor.addEventListener('pointerdown', (evento) => {
     const alvo = aVista();
@@ -55,7 +72,7 @@ export function criarDivisor(videos: readonly HTMLElement[], aVista: () => HTMLE
     for (const nome of ['pointerup', 'pointercancel']) divisor.addEventListener(nome, soltar, { signal });
   });
   divisor.addEventListener('dblclick', () => {
-    gravarTextoLocal(CHAVE, null);
+    gravarTextoLocal(chave, null);
     aplicar();
   });
   divisor.addEventListener('keydown', (evento) => {

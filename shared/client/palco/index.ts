@@ -1,4 +1,5 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -22,13 +23,8 @@ interface Vizinhos {
 
 function acao(id: string, desenho: string, texto: string, aoClicar: () => void) {
   const rotulo = el('span', { class: 'rotulo' }, texto);
-  const botao = el(
-    'button',
-    { type: 'button', class: 'palco-acao', id, title: texto, 'aria-label': texto, onclick: aoClicar },
-    icone(desenho),
-    rotulo,
-  );
-  return { botao, rotulo };
+  const atributos = { class: 'palco-acao', id, title: texto, 'aria-label': texto };
+  return { botao: botao([icone(desenho), rotulo], aoClicar, atributos), rotulo };
 }
 
 /** Tudo o que está fora deste elemento espera, menos os avisos. Devolve como soltar. */
@@ -52,7 +48,7 @@ function prenderEm(elemento: HTMLElement): () => void {
 
 /** As transmissões acima da conversa: as que a pessoa vê e a dela. */
 export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
-  const { pagina, ligacao, casca, aviso } = nucleo;
+  const { plataforma, pagina, ligacao, casca, aviso } = nucleo;
   const { estado } = pagina;
 
   const grade = el('div', { class: 'mural', id: 'mural' });
@@ -81,10 +77,15 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     ),
   );
   const minha = criarMinhaTela(nucleo, transmissao.tela);
-  const altura = criarDivisor([grade, minha.video], () => {
-    if (palco.classList.contains('aberto')) return grade;
-    // Pausada, a prévia guarda o lugar dela.
-    return minha.painel.hidden ? null : minha.video;
+  const altura = criarDivisor({
+    coluna: casca.conversa,
+    videos: [grade, minha.video],
+    aVista() {
+      if (palco.classList.contains('aberto')) return grade;
+      // Pausada, a prévia guarda o lugar dela.
+      return minha.painel.hidden ? null : minha.video;
+    },
+    medida: plataforma.medidaDoPalco,
   });
   const faixa = criarFaixa(nucleo, assistir);
   casca.cena.append(palco, minha.painel);

@@ -1,5 +1,7 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
 import { type AcaoDoModal, type Aviso, modal } from '../ui/index.ts';
 import { abrirImagem } from './abrir-imagem.ts';
 import { criarRecorte, type Recorte } from './editor.ts';
@@ -18,7 +20,7 @@ export interface OpcoesDaImagem {
   formato?: Formato;
   /** A imagem de agora; nada quando ainda não há. */
   urlAtual: string | null;
-  token?: string;
+  plataforma: Pick<Plataforma, 'token' | 'escolherImagem'>;
   aviso: Aviso;
   perfil?: PerfilNaPrevia;
   /** Se deu certo. Quem recusa já disse por quê, e o diálogo continua aberto. */
@@ -28,7 +30,8 @@ export interface OpcoesDaImagem {
 
 /** Trocar ou remover uma imagem. O recorte se faz aqui: a foto inteira não sai do aparelho. */
 export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
-  const { titulo, sub, formato = 'quadrado', urlAtual, token, aviso, perfil, aoSalvar, aoRemover } = opcoes;
+  const { titulo, sub, formato = 'quadrado', urlAtual, plataforma, aviso, perfil, aoSalvar, aoRemover } = opcoes;
+  const token = plataforma.token() ?? undefined;
   const deCapa = formato === 'capa';
   let aberta: { recorte: Recorte; largar: () => void } | null = null;
   let ocupado = false;
@@ -55,11 +58,12 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
       if (escolhido) abrindo = abrir(escolhido);
     },
   });
-  const escolher = el(
-    'button',
-    { type: 'button', class: 'btn btn-fantasma', onclick: () => arquivo.click() },
-    'Escolher imagem',
-  );
+  async function perguntar(): Promise<void> {
+    if (!plataforma.escolherImagem) return arquivo.click();
+    const escolhido = await plataforma.escolherImagem();
+    if (escolhido) abrindo = abrir(escolhido);
+  }
+  const escolher = botao('Escolher imagem', perguntar);
   const conteudo = el(
     'div',
     { class: deCapa ? 'img-modal img-modal-capa' : 'img-modal' },

@@ -52,9 +52,20 @@ function codigoDoConvite(colado: string): string {
 
 /** As portas de entrada: criar uma sala ou chegar a uma pelo convite. `aoEntrar` leva a pessoa até ela. */
 export function criarEntradas(
-  { api, aviso, tentar }: Nucleo,
+  { plataforma, api, aviso, tentar }: Nucleo,
   { aoEntrar }: { aoEntrar: (sala: LinhaDaSala) => Promise<unknown> },
 ) {
+  /** Aceita um convite. Devolve como abrir a sala dele; nada quando foi recusado. */
+  async function aceitar(codigo: string): Promise<(() => Promise<void>) | null> {
+    const aceito = await tentar(api.aceitarConvite(codigo));
+    if (!aceito) return null;
+    const { sala, jaEra } = aceito;
+    return async () => {
+      await aoEntrar(sala);
+      aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
+    };
+  }
+
   const criarSala = () =>
     perguntar({
       titulo: 'Criar uma sala',
@@ -82,19 +93,18 @@ export function criarEntradas(
       botao: 'Entrar',
       async aoConfirmar(escrito) {
         const codigo = codigoDoConvite(escrito);
-        if (!codigo) return null;
-        const aceito = await tentar(api.aceitarConvite(codigo));
-        if (!aceito) return null;
-        const { sala, jaEra } = aceito;
-        return async () => {
-          await aoEntrar(sala);
-          aviso(jaEra ? 'Você já estava nessa sala.' : 'Bem-vindo à sala!');
-        };
+        return codigo ? aceitar(codigo) : null;
       },
     });
 
   return {
-    adicionarSala(): void {
+    /** O convite que veio num link: ninguém precisa colá-lo. */
+    aceitarConvite: async (codigo: string) => (await aceitar(codigo))?.(),
+    adicionarSala({ currentTarget }: MouseEvent): void {
+      if (plataforma.adicionarSala) {
+        plataforma.adicionarSala({ criarSala, entrarPorConvite }, currentTarget as HTMLElement);
+        return;
+      }
       modal({
         titulo: 'Adicionar uma sala',
         sub: 'Crie a sua e chame a galera, ou entre numa com o convite que te mandaram.',

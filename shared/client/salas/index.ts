@@ -1,19 +1,19 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { direitosNa } from '../ajustes/direitos.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import { convidarAmigos } from './convidar.ts';
 import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
-export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
+export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
-  const { adicionarSala } = criarEntradas(nucleo, {
+  const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
       // Sem a lista nova, a sala se abre do mesmo jeito.
       await carregarSalas().catch(() => {});
@@ -55,6 +55,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
+  const convidar = async (sala: LinhaDaSala) => (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo);
   async function configurar(salaId: string): Promise<void> {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
@@ -66,6 +67,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
     (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
+  async function porBot(salaId: string): Promise<void> {
+    if (!(await tentar(pedir('POST', `/salas/${salaId}/bot-musica`)))) return;
+    aviso('Bot de Música adicionado! Entre num canal de voz e digite /play <música> no chat.');
+  }
   async function tirarBot(salaId: string): Promise<void> {
     if (await tentar(pedir('DELETE', `/salas/${salaId}/bot-musica`))) aviso('Bot de Música removido da sala.');
   }
@@ -84,7 +89,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             texto: 'Convidar pessoas',
             icone: ICONES.convidar,
             classe: 'destaque',
-            aoClicar: () => convidarAmigos(sala, nucleo),
+            aoClicar: () => convidar(sala),
           },
           podeConfigurar && {
             texto: 'Configurações da sala',
@@ -101,13 +106,11 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
             icone: ICONES.pasta,
             aoClicar: () => criarCategoria(sala.id),
           },
-          // Ninguém toca música ainda: só se tira o bot de uma sala que já o tem.
-          editarSala &&
-            temBot && {
-              texto: 'Remover Bot de Música',
-              icone: ICONES.sons,
-              aoClicar: () => tirarBot(sala.id),
-            },
+          editarSala && {
+            texto: temBot ? 'Remover Bot de Música' : 'Adicionar Bot de Música',
+            icone: ICONES.sons,
+            aoClicar: () => (temBot ? tirarBot : porBot)(sala.id),
+          },
         ],
         [
           eu && {
@@ -137,22 +140,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
     'data-modos': 'sala',
     onclick: abrirMenu,
   });
-  const dicaDoMenu = 'Opções da sala';
   casca.cabecaDaLateral.append(
     el('h2', { class: 'lateral-titulo', 'data-modos': 'inicio dm' }, 'Conversas'),
     titulo,
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone aj-seta',
-        title: dicaDoMenu,
-        'aria-label': dicaDoMenu,
-        'data-modos': 'sala',
-        onclick: abrirMenu,
-      },
-      icone(ICONES.seta),
-    ),
+    botaoDeIcone('Opções da sala', ICONES.seta, abrirMenu, { class: 'btn-icone aj-seta', 'data-modos': 'sala' }),
   );
   pagina.observar(['detalhe'], () => {
     titulo.textContent = salaAberta()?.sala.nome ?? '';
@@ -160,39 +151,20 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
 
   const aoConvidar = () => {
     const detalhe = salaAberta();
-    if (detalhe) convidarAmigos(detalhe.sala, nucleo);
+    if (detalhe) convidar(detalhe.sala);
   };
   casca.cabecalho.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'cabecalho-acao',
-        id: 'btn-convidar',
-        'aria-label': 'Convidar',
-        'data-modos': 'sala',
-        onclick: aoConvidar,
-      },
-      icone(ICONES.convidar),
-      el('span', { class: 'rotulo' }, 'Convidar'),
-    ),
+    botao([icone(ICONES.convidar), el('span', { class: 'rotulo' }, 'Convidar')], aoConvidar, {
+      class: 'cabecalho-acao',
+      id: 'btn-convidar',
+      'aria-label': 'Convidar',
+      'data-modos': 'sala',
+    }),
   );
 
-  const dicaDeCriar = 'Criar uma sala';
-  casca.trilha.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'bolha bolha-nova',
-        title: dicaDeCriar,
-        'aria-label': dicaDeCriar,
-        onclick: adicionarSala,
-      },
-      icone(ICONES.novo),
-    ),
-  );
+  casca.trilha.append(botaoDeIcone('Criar uma sala', ICONES.novo, adicionarSala, { class: 'bolha bolha-nova' }));
 
+  ligacao.ouvir('conta:salas', () => void carregarSalas().catch(() => {}));
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
@@ -205,7 +177,12 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa): void {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
-    if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
+    const dm = estado.detalhe?.dm;
+    // Uma conversa direta só acaba com a conta de um dos dois.
+    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
+    if (salaId === salaAtual()) aviso(texto, true);
     conversa.esquecerSala(salaId);
   });
+
+  return { aceitarConvite };
 }

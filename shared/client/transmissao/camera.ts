@@ -4,7 +4,7 @@ import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
 import type { Aviso } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, sumiu, textoDoErro } from './cameras.ts';
-import { criarNoAr, pararTrilhas } from './no-ar.ts';
+import { criarNoAr } from './no-ar.ts';
 import type { AjustesDeCodificacao } from './qualidade.ts';
 
 const FONTE_MAX = 60;
@@ -125,20 +125,10 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
         return;
       }
       const [trilha] = nova.getVideoTracks();
-      // Desligada enquanto a outra abria, fica desligada.
-      if (!trilha || !noAr.transmissao || noAr.fluxo !== fluxo) {
-        pararTrilhas(nova);
-        return;
-      }
+      if (!trilha) return;
       vigiarFim(trilha);
-      for (const antiga of fluxo.getVideoTracks()) {
-        fluxo.removeTrack(antiga);
-        antiga.stop();
-      }
-      // O mesmo fluxo: o próximo espectador já o encontra assim.
-      fluxo.addTrack(trilha);
-      await noAr.sessao.replaceTrackEverywhere('video', trilha);
-      aoMudar(noAr.transmissao, fluxo);
+      // Desligada enquanto a outra abria, fica desligada.
+      if (await noAr.trocarImagem(fluxo, trilha)) aoMudar(noAr.transmissao, fluxo);
     },
   };
 }

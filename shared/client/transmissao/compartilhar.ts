@@ -7,26 +7,34 @@ import { criarEscolhaDeSom } from './som-da-tela.ts';
 
 /** O que a pessoa escolheu transmitir. */
 export interface TelaEscolhida {
+  /** O nome do que se mostra, quando a captura não o traz. */
+  fonte?: string;
   /** Nada quando ela desistiu na janela do navegador. */
   captura: Promise<MediaStream | null>;
   /** Põe na captura o som escolhido; devolve por que ele falta, quando falta. */
   completarSom: (captura: MediaStream) => Promise<string | null>;
+  /** Outra imagem da mesma tela, quando a de agora não chega à qualidade pedida. */
+  capturarDeNovo?: (agora: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
+  /** Ela saiu do ar, ou nem foi: o que se abriu além da captura se fecha. */
+  aoAcabar?: () => void;
 }
 
 interface OpcoesDoDialogo {
   aviso: Aviso;
   aoEscolher: (tela: TelaEscolhida) => void;
   aoFechar: () => void;
+  /** Fecha o diálogo. */
+  sinal?: AbortSignal;
 }
 
-/** O que se escolhe antes de o navegador perguntar qual tela. Devolve como fechar. */
+/** O que se escolhe antes de o navegador perguntar qual tela. */
 export function abrirDialogoDaTela(
   ajustes: AjustesDaTela,
-  { aviso, aoEscolher, aoFechar }: OpcoesDoDialogo,
-): () => void {
+  { aviso, aoEscolher, aoFechar, sinal }: OpcoesDoDialogo,
+): void {
   const som = criarEscolhaDeSom();
   const qualidade = qualidadeDe(ajustes);
-  return modal({
+  const fechar = modal({
     titulo: 'Compartilhar tela',
     sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
     conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),
@@ -47,4 +55,7 @@ export function abrirDialogoDaTela(
     ],
     aoFechar,
   });
+  sinal?.addEventListener('abort', fechar);
 }
+
+export type DialogoDaTela = { abrirDialogoDaTela: typeof abrirDialogoDaTela };

@@ -1,8 +1,8 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
 import { falha, type Resultado } from '../../protocolo/resultado.ts';
+import { origemDe } from '../../protocolo/sinais-de-voz.ts';
 import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
-import { origemDe } from '../voz/sinais.ts';
 import { anotarFalha } from './falhas.ts';
 import { copiarDaOferta } from './sdp.ts';
 import { lerSinal, type SinalDeTransmissao } from './sinais.ts';

@@ -2,6 +2,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarBotoes } from './botoes.ts';
 import { createCamera } from './camera.ts';
+import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 import { criarTela } from './tela.ts';
 
 interface Vizinhos {
@@ -42,11 +43,11 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
 
   async function ligarCamera(perguntar: boolean): Promise<void> {
-    const comeco = voz.comecarTransmissao();
+    const saiu = vigiarSaidaDaVoz(pagina);
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || !(await comeco.garantirNaVoz())) return;
+    if (!salaId || saiu() || !(await voz.garantirParaTransmitir()) || saiu()) return;
     const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
-    if (comeco.saiu()) camera.desligar({ silencioso: true });
+    if (saiu()) camera.desligar({ silencioso: true });
     else if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   let ligando = false;
@@ -89,6 +90,11 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
 
   return {
     tela,
+    /** A tela e a câmera saem do ar, sem dizer nada. */
+    encerrar(): void {
+      tela.parar({ silencioso: true });
+      camera.desligar({ silencioso: true });
+    },
     capturaDaCamera: () => capturaDaCamera,
     handleSignal: (de: string, dados: unknown): boolean =>
       tela.handleSignal(de, dados) || camera.handleSignal(de, dados),

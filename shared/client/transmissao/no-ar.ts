@@ -104,6 +104,21 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     },
     encerrar,
     handleSignal: sessao.handleSignal,
+    /** Outra imagem no lugar da que `antes` leva, sem que ninguém a perca de vista. Falso quando ele já saiu do ar. */
+    async trocarImagem(antes: MediaStream, trilha: MediaStreamTrack): Promise<boolean> {
+      if (!minha || fluxo !== antes) {
+        trilha.stop();
+        return false;
+      }
+      for (const antiga of antes.getVideoTracks()) {
+        antes.removeTrack(antiga);
+        antiga.stop();
+      }
+      // O mesmo fluxo: o próximo espectador já o encontra assim.
+      antes.addTrack(trilha);
+      await sessao.replaceTrackEverywhere('video', trilha);
+      return true;
+    },
     /** Põe a captura no ar. Ela passa a ser daqui, e para se a transmissão não começar. */
     async iniciar(captura: MediaStream, pedido: PedidoDeTransmissao): Promise<Resultado<{ transmissao: Transmissao }>> {
       pararTrilhas(fluxo);

@@ -1,10 +1,10 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
-import type { TransmissaoQueComeca } from '../voz/entrada-na-voz.ts';
 import type { VozDaPagina } from '../voz/index.ts';
-import type { TelaEscolhida } from './compartilhar.ts';
+import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
 import { carregar, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
+import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 
 const FONTE_MAX = 60;
 
@@ -29,7 +29,7 @@ interface OpcoesDaTela {
 }
 
 /** A tela que esta pessoa transmite, do diálogo ao fim. */
-export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
+export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
   const { estado, mudar, salaAtual } = pagina;
   const podeCompartilhar = typeof navigator.mediaDevices?.getDisplayMedia === 'function';
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
@@ -37,6 +37,9 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
   let dialogoAberto = false;
   /** Da confirmação até a resposta do servidor. */
   let comecando = false;
+  /** A que vai ao ar. */
+  let tela: TelaEscolhida | null = null;
+  let trocas = 0;
 
   const noAr = criarNoAr({
     ligacao,
@@ -47,15 +50,21 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     },
     aoMovimento: (movimento) => (movimento === 'entrou' ? sons.espectadorEntrou() : sons.espectadorSaiu()),
     aoPerder(porque) {
-      mudar({ minhaTransmissao: null });
+      largar();
       if (porque === 'encerrada') avisarFim();
     },
   });
   const avisarFim = () => aviso('Sua transmissão foi encerrada: você saiu do canal de voz.', true);
 
+  function largar(): void {
+    mudar({ minhaTransmissao: null });
+    tela?.aoAcabar?.();
+    tela = null;
+  }
+
   function parar({ silencioso = false } = {}): void {
     noAr.encerrar();
-    mudar({ minhaTransmissao: null });
+    largar();
     if (!silencioso) aviso('Transmissão encerrada.');
   }
 
@@ -70,56 +79,65 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
       return;
     }
     dialogoAberto = true;
-    const comeco = voz.comecarTransmissao();
-    let largar = () => {};
+    const saiu = vigiarSaidaDaVoz(pagina);
+    const desistencia = new AbortController();
+    const pararDeOlhar = pagina.observar(['chamada'], () => saiu() && desistencia.abort());
     const aoFechar = () => {
       dialogoAberto = false;
-      largar();
+      pararDeOlhar();
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
-    const modulo = sala && (await tentar(import('./compartilhar.ts')));
-    if (!sala || !modulo || comeco.saiu()) {
+    const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
+    if (!sala || !modulo || saiu()) {
       aoFechar();
       return;
     }
-    const aoEscolher = (escolhida: TelaEscolhida) => comecar(sala, escolhida, comeco);
-    const fechar = modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher });
-    largar = pagina.observar(['chamada'], () => comeco.saiu() && fechar());
+    const aoEscolher = (escolhida: TelaEscolhida) => comecar(sala, escolhida, saiu);
+    modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher, sinal: desistencia.signal });
   }
 
-  async function comecar(salaId: string, escolhida: TelaEscolhida, comeco: TransmissaoQueComeca): Promise<void> {
+  async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
     try {
       const captura = await escolhida.captura;
-      if (captura) await porNoAr(salaId, captura, escolhida, comeco);
+      tela = escolhida;
+      if (captura) await porNoAr(salaId, captura, escolhida, saiu);
     } finally {
       comecando = false;
+      if (!noAr.transmissao) largar();
     }
   }
+
+  /** Pelos controles do próprio navegador também se para. */
+  function vigiarFim(trilha: MediaStreamTrack): void {
+    trilha.addEventListener('ended', () => {
+      if (estado.minhaTransmissao && noAr.fluxo?.getTracks().includes(trilha)) parar();
+    });
+  }
+
+  /** Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não. */
+  const garantirNaVoz = async (salaId: string): Promise<boolean> =>
+    estado.chamada.salaId === salaId || salaAtual() !== salaId || voz.garantirParaTransmitir();
 
   async function porNoAr(
     salaId: string,
     captura: MediaStream,
-    { completarSom }: TelaEscolhida,
-    { saiu, garantirNaVoz }: TransmissaoQueComeca,
+    { fonte, completarSom }: TelaEscolhida,
+    saiu: () => boolean,
   ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
-    // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não.
-    const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await garantirNaVoz());
-    const semSom = naVoz && !saiu() ? await completarSom(captura) : null;
-    if (!trilha || !naVoz || saiu()) {
+    const pronta = !saiu() && (await garantirNaVoz(salaId)) && !saiu();
+    const semSom = pronta ? await completarSom(captura) : null;
+    if (!trilha || !pronta || saiu()) {
       pararTrilhas(captura);
       return;
     }
     trilha.contentHint = ajustes.contentHint;
-    // Pelos controles do próprio navegador também se para.
-    trilha.addEventListener('ended', () => {
-      if (estado.minhaTransmissao && noAr.fluxo === captura) parar();
-    });
+    vigiarFim(trilha);
     const resposta = await noAr.iniciar(captura, {
       salaId,
       titulo: estado.eu?.usuario ?? '',
-      fonte: nomeDaFonte(trilha),
+      fonte: fonte?.slice(0, FONTE_MAX) ?? nomeDaFonte(trilha),
     });
     if (saiu()) {
       noAr.encerrar();
@@ -134,13 +152,27 @@ export function criarTela({ pagina, ligacao, aviso, tentar }: Nucleo, { voz, irP
     aviso(semSom ?? 'Você está ao vivo na sala.', semSom !== null);
   }
 
+  async function capturarDeNovo(fluxo: MediaStream, agora: MediaStreamTrack): Promise<void> {
+    const vez = ++trocas;
+    const nova = await tela?.capturarDeNovo?.(agora);
+    if (!nova) return;
+    // Outra escolha, feita enquanto ela vinha, já pediu a sua.
+    if (vez !== trocas) return nova.stop();
+    nova.contentHint = ajustes.contentHint;
+    vigiarFim(nova);
+    if (await noAr.trocarImagem(fluxo, nova)) mudar({ minhaTransmissao: estado.minhaTransmissao });
+  }
+
   /** Vale na hora para quem assiste. Uma captura já aberta se abaixa, mas não passa do que o navegador entrega. */
   async function mudarQualidade({ altura, fps }: Qualidade): Promise<void> {
     const { outputHeight, maxFramerate, contentHint } = salvar(Object.assign(ajustes, presetDeQualidade(altura, fps)));
-    for (const trilha of noAr.fluxo?.getVideoTracks() ?? []) {
+    const { fluxo } = noAr;
+    const [trilha] = fluxo?.getVideoTracks() ?? [];
+    if (fluxo && trilha) {
       trilha.contentHint = contentHint;
       const pedido = { height: { max: outputHeight }, frameRate: { ideal: maxFramerate, max: maxFramerate } };
       await trilha.applyConstraints(pedido).catch(() => {});
+      await capturarDeNovo(fluxo, trilha);
     }
     await noAr.sessao.applyLiveEncoding();
     await noAr.sessao.renegotiateAll();

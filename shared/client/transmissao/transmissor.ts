@@ -1,6 +1,6 @@
+import { respondeA } from '../../protocolo/sinais-de-voz.ts';
 import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
-import { respondeA } from '../voz/sinais.ts';
 import { criarEstatisticas } from './estatisticas.ts';
 import { anotarFalha } from './falhas.ts';
 import { type AjustesDeCodificacao, bitratePorEspectador } from './qualidade.ts';

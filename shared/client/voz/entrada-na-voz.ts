@@ -57,33 +57,16 @@ export function criarEntradaNaVoz({ pagina, aviso }: Nucleo, voz: Voz) {
       aviso('Não encontrei o canal de voz dessa transmissão.', true);
       return false;
     },
-    /**
-     * Uma transmissão que começa. Escolher a tela ou a câmera demora, e quem sai da voz enquanto isso não volta a ela:
-     * pergunte se a pessoa saiu depois de cada espera.
-     */
-    comecarTransmissao() {
-      const naVoz = () => estado.chamada.canalId !== null || estado.chamada.entrandoEm !== null;
-      let estava = naVoz();
-      const saiu = () => estava && !naVoz();
-      return {
-        saiu,
-        /** Uma transmissão é sempre de um canal de voz da sala aberta. */
-        async garantirNaVoz(): Promise<boolean> {
-          if (saiu()) return false;
-          const canais = canaisDeVoz();
-          const { canalId, entrandoEm } = estado.chamada;
-          const canal = canais.find(({ id }) => id === canalId || id === entrandoEm) ?? canais[0];
-          if (!canal) {
-            aviso('Crie um canal de voz nesta sala para poder transmitir.', true);
-            return false;
-          }
-          estava = await entrada.entrar(canal);
-          return estava;
-        },
-      };
+    /** Uma transmissão é sempre de um canal de voz da sala aberta. */
+    async garantirParaTransmitir(): Promise<boolean> {
+      const canais = canaisDeVoz();
+      const { canalId, entrandoEm } = estado.chamada;
+      if (canais.some(({ id }) => id === canalId)) return true;
+      const canal = canais.find(({ id }) => id === entrandoEm) ?? canais[0];
+      if (canal) return entrada.entrar(canal);
+      aviso('Crie um canal de voz nesta sala para poder transmitir.', true);
+      return false;
     },
   };
   return entrada;
 }
-
-export type TransmissaoQueComeca = ReturnType<ReturnType<typeof criarEntradaNaVoz>['comecarTransmissao']>;

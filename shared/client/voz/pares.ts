@@ -1,6 +1,7 @@
+import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from '../../protocolo/sinais-de-voz.ts';
 import type { ObterIce } from '../ice.ts';
+import { copiarDaOferta } from '../transmissao/sdp.ts';
 import { esperaAposPerda, PRAZO_CONECTAR_MS, prazoDaResposta, proximoPasso, RECENTE_MS } from './recuperacao.ts';
-import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from './sinais.ts';
 
 interface OpcoesDosPares {
   obterIce: ObterIce;
@@ -175,7 +176,9 @@ export function criarPares({
       // O microfone pode ter aberto enquanto se esperava a oferta.
       if (trilha) await sender.replaceTrack(trilha);
     }
-    await pc.setLocalDescription(await pc.createAnswer());
+    const { sdp = '' } = await pc.createAnswer();
+    // Sem isto na resposta, o navegador junta num só os dois lados da música.
+    await pc.setLocalDescription({ type: 'answer', sdp: ehDoBot(id) ? copiarDaOferta(sdp, oferta.sdp ?? '') : sdp });
     if (pc.localDescription) {
       enviar(id, { tipo: 'resposta', sdp: pc.localDescription.toJSON(), oferta: origemDe(oferta) });
     }

@@ -6,6 +6,7 @@ import { ajustarAltura } from '../../ui/index.ts';
 import type { ConversaAberta } from '../aberta.ts';
 import type { AcoesDoChat } from '../mensagens/acoes.ts';
 import type { Compositor } from './resposta-ou-edicao.ts';
+import { pareceComando } from './sugestoes.ts';
 
 interface TextoEnviado {
   salaId: string;
@@ -58,11 +59,13 @@ export function criarEnvio(
     ajustarAltura(entrada);
     compositor.cancelar();
 
-    contarACaminho(1);
+    // O bot pode procurar uma música por um minuto: isso não é uma linha lenta.
+    const mensagem = !pareceComando(texto);
+    if (mensagem) contarACaminho(1);
     const resposta = (await salaPronta())
       ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, anexoId: levado?.id, respostaId })
       : ({ ok: false, erro: 'Sem conexão.' } as const);
-    contarACaminho(-1);
+    if (mensagem) contarACaminho(-1);
     if (resposta.ok) return;
     if ('caiu' in resposta) {
       semNoticia.push({ salaId, canalId, texto, anexo: levado, depoisDe });
@@ -100,7 +103,7 @@ export function criarEnvio(
         );
         if (chegou) achadas.add(chegou.id);
         else {
-          aviso('Não consegui enviar.', true);
+          if (!pareceComando(texto)) aviso('Não consegui enviar.', true);
           levado?.devolver({ sumiu: false });
           devolverTexto(enviado);
         }

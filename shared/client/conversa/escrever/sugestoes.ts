@@ -19,6 +19,9 @@ const COMANDOS_BOT: readonly { nome: string; args?: string; descricao: string }[
 ];
 type Comando = (typeof COMANDOS_BOT)[number];
 
+/** Um comando não vira mensagem. Quem sabe quais existem é o servidor. */
+export const pareceComando = (texto: string): boolean => /^\/\S/.test(texto);
+
 /** O id da linha escolhida: o foco fica na caixa, e é por ele que um leitor de tela sabe qual é. */
 const ESCOLHIDO = 'comando-escolhido';
 

@@ -1,7 +1,8 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import type { PedidoEnviado, Respostas } from '../../../protocolo/tempo-real.ts';
 import { cortar } from '../../../regras/texto.ts';
-import { baixarAnexo } from '../../anexos/baixar.ts';
+import { copiarImagem } from '../../anexos/copiar.ts';
+import { baixarAnexo } from '../../baixar.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { confirmar } from '../../ui/index.ts';
 import type { Compositor } from '../escrever/resposta-ou-edicao.ts';
@@ -55,6 +56,7 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
       if (deu) aviso(fixar ? '📌 Mensagem fixada.' : 'Mensagem desafixada.');
       return deu;
     },
+    copiarImagem: (imagem: HTMLImageElement) => copiarImagem(imagem, nucleo),
     baixar: (url: string, nome: string) => tentar(baixarAnexo(url, nome, plataforma.token()), 'Não consegui baixar.'),
     async encaminhar(m: Mensagem): Promise<void> {
       (await tentar(import('./encaminhar.ts')))?.abrirEncaminhar(nucleo, m);

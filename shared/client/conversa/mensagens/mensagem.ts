@@ -1,5 +1,6 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import { renderAnexo } from '../../anexos/mostrar.ts';
+import { botaoDeIcone } from '../../botoes.ts';
 import { arrumar, el } from '../../dom.ts';
 import { cartaoDaEnquete } from '../../enquetes/cartao.ts';
 import { figurinhaDaMensagem } from '../../figurinhas/mensagem.ts';
@@ -10,7 +11,7 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../../perfil/index.ts';
 import { linkParaPrevia, vagaDaPrevia } from '../../previas/index.ts';
 import { botoesDeReacao } from '../../reacoes.ts';
-import { cartaoDeConvite, conviteNoTexto } from '../../salas/cartao-de-convite.ts';
+import { cartaoDeConvite, conviteNoTexto, ehConvite } from '../../salas/cartao-de-convite.ts';
 import { selos } from '../../selos.ts';
 import type { AcoesDoChat } from './acoes.ts';
 import { abrirMenuDaMensagem } from './menu.ts';
@@ -48,18 +49,8 @@ function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLE
 
 function linhaDeReacoes(m: Mensagem, { euId, reagir, escolherEmoji }: AcoesDoChat): HTMLElement {
   const reacoes = botoesDeReacao(m.reacoes, euId(), (emoji) => reagir(m, emoji));
-  const dica = 'Adicionar reação';
-  const mais = el(
-    'button',
-    {
-      type: 'button',
-      class: 'reacao reacao-mais',
-      title: dica,
-      'aria-label': dica,
-      onclick: () => escolherEmoji(mais, (emoji) => reagir(m, emoji)),
-    },
-    icone(ICONES.reagir),
-  );
+  const escolher = () => escolherEmoji(mais, (emoji) => reagir(m, emoji));
+  const mais = botaoDeIcone('Adicionar reação', ICONES.reagir, escolher, { class: 'reacao reacao-mais' });
   return el('div', { class: 'msg-reacoes' }, ...reacoes, mais);
 }
 
@@ -104,9 +95,8 @@ function texto({ texto: escrito, editado_em: editadoEm }: Mensagem): HTMLElement
 }
 
 /** O que os endereços do texto mostram: uma sala onde entrar, algo desta página ou, sem nada disso, a prévia do primeiro. */
-function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensagem): Node | false {
+function cartoesDosLinks({ texto: escrito, enquete }: Mensagem, codigo: string | null, opcoes: OpcoesDaMensagem) {
   const { nucleo, crescer, aoEntrar, cartoes = [] } = opcoes;
-  const codigo = enquete ? null : conviteNoTexto(escrito);
   const achados = [
     codigo ? cartaoDeConvite(codigo, nucleo, { aoEntrar }) : null,
     ...cartoes.map((criar) => criar(escrito)),
@@ -118,6 +108,20 @@ function dosLinks({ texto: escrito, enquete }: Mensagem, opcoes: OpcoesDaMensage
   }
   const href = enquete ? null : linkParaPrevia(escrito);
   return href !== null && vagaDaPrevia(href, nucleo, crescer);
+}
+
+function dosLinks(m: Mensagem, opcoes: OpcoesDaMensagem): Node | false {
+  const codigo = m.enquete ? null : conviteNoTexto(m.texto);
+  const convite = codigo === null || ehConvite(m.texto, codigo, opcoes.nucleo);
+  if (convite === true) return cartoesDosLinks(m, codigo, opcoes);
+  const vaga = el('div', { class: 'previa-vaga' });
+  convite.then((eh) =>
+    opcoes.crescer(() => {
+      const cartoes = cartoesDosLinks(m, eh ? codigo : null, opcoes);
+      if (cartoes) vaga.append(cartoes);
+    }),
+  );
+  return vaga;
 }
 
 /** Um pedaço de uma mensagem, ou nada quando ela não o tem. */

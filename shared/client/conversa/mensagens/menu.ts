@@ -1,5 +1,4 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
-import { copiarImagem } from '../../anexos/copiar.ts';
 import { ICONES } from '../../icones.ts';
 import { copiarTexto, type GrupoDeMenu } from '../../ui/index.ts';
 import type { AcoesDoChat } from './acoes.ts';
@@ -29,14 +28,14 @@ const reacoes = ({ m, acoes }: Pedido): GrupoDeMenu => ({
 
 const imagemSob = (sob: Element | null) => sob?.closest<HTMLImageElement>('img.anexo-imagem');
 
-function daImagem({ sob, acoes: { aviso, baixar } }: Pedido): GrupoDeMenu {
+function daImagem({ sob, acoes: { aviso, baixar, copiarImagem } }: Pedido): GrupoDeMenu {
   const imagem = imagemSob(sob);
   if (!imagem) return [];
   // A que vem de um link não está guardada aqui: só há o endereço dela.
   const { url, nome = 'imagem' } = imagem.dataset;
   const endereco = new URL(url ?? imagem.src, location.href).href;
   return [
-    { texto: 'Copiar imagem', icone: ICONES.copiar, aoClicar: () => copiarImagem(imagem, aviso) },
+    { texto: 'Copiar imagem', icone: ICONES.copiar, aoClicar: () => copiarImagem(imagem) },
     url !== undefined && { texto: 'Salvar imagem', icone: ICONES.baixar, aoClicar: () => baixar(url, nome) },
     { texto: 'Abrir imagem', icone: ICONES.imagem, aoClicar: () => imagem.click() },
     { texto: 'Copiar link', icone: ICONES.link, aoClicar: () => copiarTexto(endereco, aviso, 'Link copiado.') },

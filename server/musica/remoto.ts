@@ -1,0 +1,215 @@
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Log, mensagemDe } from '../../shared/log.ts';
+import { ehRegistro } from '../../shared/protocolo/campos.ts';
+import { cortar } from '../../shared/regras/texto.ts';
+import { umaLinha } from '../../shared/salas/texto.ts';
+import { BUSCA, consultaPermitida, enderecoDoVideo, MAX_DURACAO_S } from '../../shared/yt-dlp.ts';
+import { type Resposta, recusar } from '../rotas/resposta.ts';
+import type { Espaco } from './espaco.ts';
+import { CANCELADO, type DownloadDaFaixa, type Faixa, faixaDe, prometer } from './faixas.ts';
+import type { GanchosDoBot } from './ganchos.ts';
+
+const PRAZO_DADOS_MS = 45_000;
+const PRAZO_ARQUIVO_MS = 300_000;
+const MAX_BYTES = 300 * 1024 ** 2;
+const ERRO_MAX = 200;
+
+interface Opcoes {
+  /** Onde ficam os sons que chegam. */
+  raiz: string;
+  espaco: Espaco;
+  emitir: GanchosDoBot['emitirPara'];
+  log: Log;
+}
+
+interface App {
+  usuarioId: string;
+  /** Deixou um pedido vencer: só a própria pessoa ainda espera por ele. */
+  demorou: boolean;
+}
+
+interface Pedido extends Pick<App, 'usuarioId'> {
+  socketId: string;
+  dados: ReturnType<typeof prometer<Faixa>>;
+  arquivo: ReturnType<typeof prometer<string>>;
+  temDados: boolean;
+  bytes: number;
+  temporario: string;
+  relogio: NodeJS.Timeout | undefined;
+}
+
+type Recebida = { recebido: number } | { ok: true };
+
+interface Parte {
+  /** Quantos bytes vieram antes desta, como o cabeçalho diz. */
+  posicao: string | undefined;
+  final: boolean;
+  pedaco: Buffer;
+}
+
+/** A página do vídeo. O servidor vai baixar dela se o aplicativo falhar: não pode ser outro endereço. */
+function enderecoDe({ id, webpage_url: pagina }: Record<string, unknown>): string | null {
+  if (typeof pagina === 'string' && !pagina.startsWith(BUSCA) && consultaPermitida(pagina)) return new URL(pagina).href;
+  return typeof id === 'string' && /^[\w-]{6,20}$/.test(id) ? enderecoDoVideo(id) : null;
+}
+
+/** A faixa que um aplicativo diz ter achado; nada quando não é uma. */
+export function faixaDoApp(dados: unknown): Faixa | null {
+  const url = ehRegistro(dados) ? enderecoDe(dados) : null;
+  if (!ehRegistro(dados) || !url) return null;
+  const faixa = faixaDe(dados, url);
+  return { ...faixa, duracao: Math.min(Math.max(faixa.duracao, 0), MAX_DURACAO_S) };
+}
+
+/**
+ * O YouTube às vezes recusa o servidor, e nunca a casa de quem está na sala: o aplicativo de alguém busca a música e
+ * manda o som em partes.
+ */
+export class BaixadorRemoto {
+  private readonly pasta: string;
+  private readonly espaco: Espaco;
+  private readonly emitir: Opcoes['emitir'];
+  private readonly log: Log;
+  private readonly apps = new Map<string, App>();
+  private readonly pedidos = new Map<string, Pedido>();
+
+  constructor({ raiz, espaco, emitir, log }: Opcoes) {
+    this.pasta = espaco.abrirPasta(raiz);
+    this.espaco = espaco;
+    this.emitir = emitir;
+    this.log = log;
+  }
+
+  registrar(socketId: string, usuarioId: string): void {
+    this.apps.set(socketId, { usuarioId, demorou: false });
+  }
+
+  /** A conexão do aplicativo caiu. */
+  remover(socketId: string): void {
+    this.apps.delete(socketId);
+    for (const [id, pedido] of this.pedidos) {
+      if (pedido.socketId === socketId) this.falhar(id, 'O app de quem estava baixando desconectou.');
+    }
+  }
+
+  /** O aplicativo de alguém, para uma música dela ou de outra pessoa. */
+  socketDe(usuarioId: string, { paraOutra = false } = {}): string | null {
+    const achado = [...this.apps].find(([, app]) => app.usuarioId === usuarioId && !(paraOutra && app.demorou));
+    return achado?.[0] ?? null;
+  }
+
+  baixar(socketId: string, consulta: string): DownloadDaFaixa {
+    const id = randomBytes(12).toString('hex');
+    const pedido: Pedido = {
+      socketId,
+      usuarioId: this.apps.get(socketId)?.usuarioId ?? '',
+      dados: prometer(),
+      arquivo: prometer(),
+      temDados: false,
+      bytes: 0,
+      temporario: join(this.pasta, `${id}.parte`),
+      relogio: undefined,
+    };
+    this.pedidos.set(id, pedido);
+    this.darPrazo(id, pedido, PRAZO_DADOS_MS, 'O app demorou demais para responder.');
+    this.emitir(socketId, 'musica:baixar', { pedido: id, consulta });
+    return {
+      dados: pedido.dados.promessa,
+      arquivo: pedido.arquivo.promessa,
+      remoto: true,
+      cancelar: () => {
+        this.desistir(id, CANCELADO);
+        rmSync(this.pronto(id), { force: true });
+      },
+    };
+  }
+
+  aoDados(socketId: string, { pedido: id, dados }: { pedido: string; dados?: unknown }): void {
+    const pedido = this.pedidos.get(id);
+    if (pedido?.socketId !== socketId || pedido.temDados) return;
+    const faixa = faixaDoApp(dados);
+    if (!faixa) {
+      this.desistir(id, 'O app mandou dados de música inválidos.');
+      return;
+    }
+    pedido.temDados = true;
+    this.darPrazo(id, pedido, PRAZO_ARQUIVO_MS, 'O app demorou demais para enviar a música.');
+    pedido.dados.cumprir(faixa);
+  }
+
+  aoFalhar(socketId: string, { pedido: id, erro }: { pedido: string; erro?: string }): void {
+    if (this.pedidos.get(id)?.socketId !== socketId) return;
+    this.falhar(id, cortar(umaLinha(erro), ERRO_MAX) || 'O app não conseguiu baixar a música.');
+  }
+
+  /** Um pedaço do som, na ordem. Gravado sem espera: dois iguais não passam pela mesma conferência. */
+  receberParte(usuarioId: string, id: string, { posicao, final, pedaco }: Parte): Resposta | Recebida {
+    const pedido = this.pedidos.get(id);
+    if (pedido?.usuarioId !== usuarioId || !pedido.temDados) return recusar(404, 'Pedido não encontrado.');
+    const largar = (status: number, erro: string, porque: string): Resposta => {
+      this.falhar(id, porque);
+      return recusar(status, erro);
+    };
+    if (!posicao || Number(posicao) !== pedido.bytes) {
+      return largar(409, 'Fora de ordem.', 'O envio da música saiu de ordem.');
+    }
+    if (pedido.bytes + pedaco.length > MAX_BYTES || !this.espaco.cabe(pedaco.length)) {
+      return largar(413, 'Grande demais.', 'A música é grande demais.');
+    }
+    try {
+      appendFileSync(pedido.temporario, pedaco);
+      pedido.bytes += pedaco.length;
+      if (!final) return { recebido: pedido.bytes };
+      if (pedido.bytes === 0) return largar(400, 'Vazio.', 'O app mandou um arquivo vazio.');
+      renameSync(pedido.temporario, this.pronto(id));
+    } catch (erro) {
+      this.log('error', 'bot de música: falha ao gravar o áudio do app', { err: mensagemDe(erro) });
+      return largar(500, 'Não consegui guardar.', 'Não consegui guardar a música.');
+    }
+    this.fechar(id);
+    pedido.arquivo.cumprir(this.pronto(id));
+    return { ok: true };
+  }
+
+  encerrar(): void {
+    for (const id of [...this.pedidos.keys()]) this.desistir(id, CANCELADO);
+  }
+
+  private pronto(id: string): string {
+    return join(this.pasta, `${id}.audio`);
+  }
+
+  private darPrazo(id: string, pedido: Pedido, prazoMs: number, texto: string): void {
+    clearTimeout(pedido.relogio);
+    pedido.relogio = setTimeout(() => {
+      const app = this.apps.get(pedido.socketId);
+      if (app) app.demorou = true;
+      this.desistir(id, texto);
+    }, prazoMs).unref();
+  }
+
+  private fechar(id: string): Pedido | undefined {
+    const pedido = this.pedidos.get(id);
+    this.pedidos.delete(id);
+    clearTimeout(pedido?.relogio);
+    return pedido;
+  }
+
+  private falhar(id: string, texto: string): void {
+    const pedido = this.fechar(id);
+    if (!pedido) return;
+    rmSync(pedido.temporario, { force: true });
+    pedido.dados.falhar(texto);
+    pedido.arquivo.falhar(texto);
+  }
+
+  /** Quem desiste é o servidor: o aplicativo não continua a baixar para ninguém. */
+  private desistir(id: string, texto: string): void {
+    const pedido = this.pedidos.get(id);
+    if (!pedido) return;
+    this.emitir(pedido.socketId, 'musica:cancelar', { pedido: id });
+    this.falhar(id, texto);
+  }
+}
