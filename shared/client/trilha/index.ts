@@ -111,6 +111,10 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
         clicada = null;
         cartao.fechar();
       },
+      onfocus: () => {
+        if (bolha.matches(':focus-visible') && !menu.aberto()) cartao.abrir(bolha, id);
+      },
+      onblur: cartao.fechar,
       onclick: () => {
         if (arrasto.engoleClique()) return;
         clicada = id;

@@ -38,6 +38,13 @@ test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({
   await page.clock.runFor(200);
   await expect(torradas).toHaveCount(0);
   await expect(page.getByText('versão nova')).toBeVisible();
+
+  // Um aviso comprido espera quem o lê.
+  await page.evaluate(() => window.ui.criarTorradas(document.querySelector<HTMLElement>('.torradas'))('a'.repeat(98)));
+  await page.clock.runFor(6000);
+  await expect(torradas).toHaveCount(1);
+  await page.clock.runFor(1000);
+  await expect(torradas).toHaveCount(0);
 });
 
 test('o Esc fecha um diálogo por vez, e cada um avisa uma vez só', async ({ page }) => {
