@@ -80,6 +80,16 @@ test('num telefone um aviso não fica entre o dedo e os botões de uma chamada, 
   expect(new Set(await acertados(page.locator('.conversa button')))).toEqual(new Set(['ele']));
 });
 
+test('as abas do Início ficam juntas em qualquer largura', async ({ browser }) => {
+  const page = await abrirPessoa(browser, servidor.url, 'Ana');
+  const abas = page.getByRole('navigation', { name: 'Amigos' }).getByRole('button', { name: /^(?!Adicionar)/ });
+  for (const width of [1440, 1024, 940, 915, 900, 620, 390, 360]) {
+    await page.setViewportSize({ width, height: 640 });
+    const linhas = await abas.evaluateAll((todas) => todas.map((aba) => aba.getBoundingClientRect().top));
+    expect([linhas.length, new Set(linhas).size], `${width} px`).toEqual([4, 1]);
+  }
+});
+
 test('o × de uma figurinha fica no canto dela', async ({ browser }) => {
   const { ana, sala, daSala } = await reunir(browser);
   for (const nome of ['um', 'dois', 'tres']) {
