@@ -83,22 +83,26 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
   await escrever(page, 'da janela');
   await expect(ana.getByText('da janela')).toBeVisible();
+  await page.getByRole('button', { name: 'Emojis' }).click();
+  await page.getByLabel('Pesquisar emoji').fill('coração vermelho');
+  await page.locator('.emoji-grade .emoji-item').first().click();
+  await expect(page.getByLabel('Mensagem', { exact: true })).toHaveValue('❤️');
+  await page.getByLabel('Mensagem', { exact: true }).clear();
 
   // Escondida, a janela não está lendo nada, nem a conversa aberta.
-  let baixadas = 0;
-  page.on('request', (pedido) => {
-    if (pedido.url().includes('/api/avatares/') && pedido.method() === 'GET') baixadas++;
-  });
   await casca.avisar('notificacoes.aoMudarFoco', false);
-  await escrever(ana, 'voltou?');
-  await escrever(ana, 'oi?');
   const avisos = () => casca.pedidos('notificacoes.mostrar').map(([aviso]) => aviso);
-  await expect.poll(() => avisos().map(({ corpo }) => corpo)).toEqual(['voltou?', 'oi?']);
+  await escrever(ana, 'voltou?');
+  await expect.poll(avisos).toHaveLength(1);
+  const baixadas: string[] = [];
+  page.on('request', (pedido) => baixadas.push(pedido.url()));
+  await escrever(ana, 'oi?');
+  await expect.poll(avisos).toHaveLength(2);
   const [primeiro, segundo] = avisos();
-  expect(primeiro?.titulo).toBe('Ana · Duas janelas #geral');
+  expect(primeiro).toMatchObject({ titulo: 'Ana · Duas janelas #geral', corpo: 'voltou?' });
   expect(await coresDe(page, primeiro?.icone)).toEqual(['0,0,0,0', '0,255,0,255', '0,255,0,255']);
   expect(segundo?.icone).toBe(primeiro?.icone);
-  expect(baixadas).toBeLessThan(2);
+  expect(baixadas.filter((url) => url.includes('/avatares/'))).toEqual([]);
 
   await casca.avisar('notificacoes.aoMudarFoco', true);
   for (const width of [640, 900, 1280]) {

@@ -115,13 +115,13 @@ test('o formulário diz o que falta, na ordem, no campo que falta, sem nada sair
   ];
   const aceite = page.getByRole('checkbox');
   const passos: [() => Promise<unknown>, Locator, string | RegExp][] = [
-    [async () => {}, email, 'Preencha e-mail e senha.'],
-    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
-    [() => senha.fill('curta'), usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
+    [async () => {}, usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
     [() => usuario.fill('Bia'), nome, 'Informe seu nome completo.'],
     [() => nome.fill('Bia Reis'), nascimento, 'Informe sua data de nascimento.'],
     [() => nascimento.fill('2015-01-01'), nascimento, 'O Quorbel é só para maiores de 18 anos.'],
-    [() => nascimento.fill('1990-01-01'), aceite, /aceitar os Termos de Uso/],
+    [() => nascimento.fill('1990-01-01'), email, 'Preencha e-mail e senha.'],
+    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
+    [() => senha.fill('curta'), aceite, /aceitar os Termos de Uso/],
     [() => aceite.check(), email, 'E-mail inválido.'],
     [() => email.fill('bia@x.test'), senha, 'A senha precisa ter pelo menos 8 caracteres.'],
   ];

@@ -20,14 +20,13 @@ import { criarRodapeDoChat } from './escrever/rodape.ts';
 import { criarSugestoesDeComandos } from './escrever/sugestoes.ts';
 import { criarAcoesDoChat } from './mensagens/acoes.ts';
 import { criarBarra } from './mensagens/barra.ts';
+import { acompanharODia, horaDaMensagem } from './mensagens/hora.ts';
 import { criarLeitura } from './mensagens/leitura.ts';
 import { controleChat } from './mensagens/lista.ts';
 import { type CartaoDoTexto, criarMensagem, pintarMensagem } from './mensagens/mensagem.ts';
 import { apagaram, autorMudou, chegou, mudou, reagiram } from './mensagens/mudancas.ts';
 import { ligarPresenca } from './presenca.ts';
 import { criarVazio } from './vazio.ts';
-
-const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
@@ -60,6 +59,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
+  acompanharODia(chat, lista.crescer);
   const rodape = criarRodapeDoChat({
     antesDe: formulario,
     entrada,
@@ -97,7 +97,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const opcoesDaMensagem = {
     cartoes,
     avatar,
-    hora: (ms: number) => HORA.format(ms),
+    hora: horaDaMensagem,
     acoes,
     nucleo,
     crescer: lista.crescer,

@@ -7,6 +7,7 @@ import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { mudarDeLugar } from '../nucleo/ordem-das-salas.ts';
+import { aoPedirMenu } from '../ui/index.ts';
 import { criarArrasto } from './arrasto.ts';
 import { criarCartao } from './cartao.ts';
 import { criarNaoLidas } from './nao-lidas.ts';
@@ -16,6 +17,10 @@ const MIGRADO_KEY = 'quorbel.salas.mudas.migrado';
 
 /** Até um limite o número; depois dele, o limite e um "+". */
 export const ate = (maximo: number, quantos: number): string => (quantos > maximo ? `${maximo}+` : String(quantos));
+
+/** O nome de um lugar para quem ouve a tela: um número solto ao lado dele não diria nada. */
+export const comPorLer = (nome: string, quantas: number): string =>
+  quantas > 0 ? `${nome}: ${quantas} ${quantas === 1 ? 'mensagem nova' : 'mensagens novas'}` : nome;
 
 /** A coluna com uma bolha por sala: o silêncio, o que há por ler e quem está na voz. */
 export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
@@ -66,8 +71,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     );
   }
 
-  function abrirMenu(salaId: string, evento: MouseEvent): void {
-    evento.preventDefault();
+  function abrirMenu(salaId: string, onde: MouseEvent): void {
     cartao.fechar();
     const muda = pagina.estaMuda(salaId);
     const { nome = '' } = salaDe(salaId) ?? {};
@@ -83,7 +87,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       lugar < estado.salas.length - 1 && { texto: '⬇️ Mover para baixo', aoClicar: levarA(lugar + 1) },
     ];
     const silencio = { texto: muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala', aoClicar: alternar };
-    menu.abrir([[silencio], ordem], evento);
+    menu.abrir([[silencio], ordem], onde);
   }
 
   function aoPassar(salaId: string): void {
@@ -107,14 +111,18 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
         clicada = null;
         cartao.fechar();
       },
+      onfocus: () => {
+        if (bolha.matches(':focus-visible') && !menu.aberto()) cartao.abrir(bolha, id);
+      },
+      onblur: cartao.fechar,
       onclick: () => {
         if (arrasto.engoleClique()) return;
         clicada = id;
         cartao.fechar();
         if (id !== estado.pedida) conversa.abrirSala(id);
       },
-      oncontextmenu: (evento: MouseEvent) => abrirMenu(id, evento),
     });
+    aoPedirMenu(bolha, (onde) => abrirMenu(id, onde));
     arrasto.preparar(bolha);
     return bolha;
   }
@@ -141,7 +149,6 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       icones.set(id, desenho);
       pintarIconeSala(bolha, sala, api.salaIconeUrl(id), plataforma.token() ?? undefined);
     }
-    bolha.ariaLabel = nomeDe(id);
     bolha.ariaCurrent = aberta ? 'true' : null;
     const marcas = { ativa: aberta, muda, 'nao-lida': porLer > 0, 'com-badge': comNumero };
     for (const [classe, tem] of Object.entries(marcas)) bolha.classList.toggle(classe, tem);
@@ -149,6 +156,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const numero = comNumero ? el('span', { class: 'bolha-badge bolha-extra' }, ate(99, porLer)) : null;
     pintarMarca(bolha, 'bolha-badge', numero);
     const title = emVoz === 1 ? '1 pessoa em voz' : `${emVoz} pessoas em voz`;
+    bolha.ariaLabel = comPorLer(nomeDe(id), comNumero ? porLer : 0) + (emVoz > 0 ? `, ${title}` : '');
     const voz = el('span', { class: 'bolha-voz bolha-extra', title }, icone(ICONES.volume), ate(9, emVoz));
     pintarMarca(bolha, 'bolha-voz', emVoz > 0 ? voz : null);
   }
@@ -159,6 +167,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const pedidos = estado.amizades?.recebidos.length ?? 0;
     const numero = el('span', { class: 'bolha-badge bolha-extra' }, ate(99, pedidos));
     pintarMarca(bolhaInicio, 'bolha-badge', pedidos > 0 ? numero : null);
+    const pedem = pedidos === 1 ? '1 pedido de amizade' : `${pedidos} pedidos de amizade`;
+    bolhaInicio.ariaLabel = pedidos > 0 ? `Início: ${pedem}` : 'Início';
     const emOrdem = estado.salas.map((sala) => {
       const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
       bolhas.set(sala.id, bolha);

@@ -19,6 +19,7 @@ export {
   prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
+export { aoPedirMenu, soToca } from './pedir-menu.ts';
 export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
 export { esperarSossego, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';

@@ -38,6 +38,13 @@ test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({
   await page.clock.runFor(200);
   await expect(torradas).toHaveCount(0);
   await expect(page.getByText('versão nova')).toBeVisible();
+
+  // Um aviso comprido espera quem o lê.
+  await page.evaluate(() => window.ui.criarTorradas(document.querySelector<HTMLElement>('.torradas'))('a'.repeat(98)));
+  await page.clock.runFor(6000);
+  await expect(torradas).toHaveCount(1);
+  await page.clock.runFor(1000);
+  await expect(torradas).toHaveCount(0);
 });
 
 test('o Esc fecha um diálogo por vez, e cada um avisa uma vez só', async ({ page }) => {
@@ -201,6 +208,49 @@ test('o menu cabe na janela, fecha em qualquer clique e só então age', async (
   // A beirada do menu, fora de qualquer item.
   await menu.click({ position: { x: 2, y: 2 } });
   await expect(menu).toHaveCount(0);
+});
+
+test('um dedo que segura pede o menu uma vez só, e soltá-lo não clica', async ({ page }) => {
+  await pararRelogio(page);
+  await abrir(page, '<button>Sala</button>');
+  await page.evaluate(() => {
+    const sala = document.querySelector('button');
+    if (!sala) return;
+    window.ui.aoPedirMenu(sala, () => void window.diario.push('menu'));
+    sala.addEventListener('click', () => window.diario.push('clique'));
+    // Como a página de verdade: rolar fecha um menu.
+    document.addEventListener('touchmove', () => window.diario.push('rolou'), true);
+  });
+  type Passo = [nome: string, x?: number] | number;
+  const gestos: { nome: string; passos: Passo[]; feito: string[] }[] = [
+    { nome: 'um toque', passos: [['pointerdown'], 100, ['pointerup'], ['click']], feito: ['clique'] },
+    {
+      nome: 'segurar num iPhone',
+      passos: [['pointerdown'], 600, ['pointermove', 3], ['touchmove'], ['pointerup'], ['click']],
+      feito: ['menu'],
+    },
+    {
+      nome: 'segurar num Android, que também avisa',
+      passos: [['pointerdown'], 450, ['contextmenu'], 100, ['pointerup']],
+      feito: ['menu'],
+    },
+    { nome: 'rolar a coluna', passos: [['pointerdown'], 100, ['pointermove', 30], 600, ['pointerup']], feito: [] },
+    { nome: 'o toque seguinte', passos: [['pointerdown'], ['pointerup'], ['click']], feito: ['clique'] },
+  ];
+  for (const { nome, passos, feito } of gestos) {
+    for (const passo of passos) {
+      if (typeof passo === 'number') await page.clock.runFor(passo);
+      else {
+        await page.evaluate(([tipo, clientX = 0]) => {
+          const dados = { bubbles: true, cancelable: true, pointerType: 'touch', detail: 1, clientX };
+          document.querySelector('button')?.dispatchEvent(new PointerEvent(tipo, dados));
+        }, passo);
+      }
+    }
+    expect(await page.evaluate(() => window.diario.splice(0)), nome).toEqual(feito);
+  }
+  await page.getByRole('button').click({ button: 'right' });
+  expect(await diario(page)).toEqual(['menu']);
 });
 
 test('uma caixa fechada no mesmo instante não deixa vigia para trás', async ({ page }) => {
