@@ -1,5 +1,6 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { ConversaDireta, Presenca } from '../../protocolo/rotas.ts';
+import type { Conversa } from '../conversa/index.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { listaViva } from './lista-viva.ts';
@@ -14,20 +15,17 @@ const primeiro = (conversas: Conversas, dm: ConversaDireta): Conversas => [
 ];
 
 /** Quem a pessoa conhece e com quem conversa. Lido a cada conexão; dali em diante, é o que o servidor conta. */
-export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
+export function ligarListas({ pedir, pagina, ligacao }: Nucleo, { lendo, aoLer }: Pick<Conversa, 'lendo' | 'aoLer'>) {
   const { estado, mudar } = pagina;
   const amizades = listaViva<Amizades>({
     pedir: () => pedir('GET', '/amigos'),
     atual: () => estado.amizades,
     mostrar: (lista) => mudar({ amizades: lista }),
   });
-  /** O que está na tela está lido, mesmo que o servidor ainda não o saiba. */
-  const lidaNaTela = (dm: ConversaDireta) =>
-    dm.naoLidas > 0 && dm.salaId === pagina.salaAtual() ? { ...dm, naoLidas: 0 } : dm;
   const conversas = listaViva<Conversas>({
     pedir: async () => (await pedir('GET', '/dms')).dms,
     atual: () => estado.conversas,
-    mostrar: (lista) => mudar({ conversas: lista.map(lidaNaTela) }),
+    mostrar: (lista) => mudar({ conversas: lista }),
   });
 
   /** Muda uma pessoa em toda lista em que ela está. */
@@ -65,11 +63,12 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
   ligacao.ouvir('amigos:atualizar', amizades.ler);
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status, online }) => mudarPessoa(usuarioId, { status, online }));
   ligacao.ouvir('usuario:atualizado', ({ usuario }) => mudarPessoa(usuario.id, usuario));
-  ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) =>
-    chegouEm(salaId, mensagem.usuario_id !== pagina.euId(), mensagem.criado_em),
-  );
-  ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, true));
-  ligacao.ouvir('chat:lido', ({ salaId }) => {
+  ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) => {
+    const { usuario_id: autor, canal_id: canalId, criado_em: quando } = mensagem;
+    chegouEm(salaId, autor !== pagina.euId() && !lendo(salaId, canalId), quando);
+  });
+  ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, salaId !== pagina.salaAtual()));
+  aoLer(({ salaId }) => {
     if (tem(salaId)) ler(salaId);
   });
   // A conta da outra pessoa acabou, e a conversa com ela.
@@ -85,10 +84,6 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
       if (!status || status === outro.status || relacaoCom(estado, outro.id) === 'amigo') continue;
       mudarPessoa(outro.id, { status, online: status !== 'offline' });
     }
-  });
-  pagina.observarJa(['detalhe'], () => {
-    const aberta = estado.conversas?.find(({ salaId }) => salaId === pagina.salaAtual());
-    if (aberta && aberta.naoLidas > 0) ler(aberta.salaId);
   });
 
   return {

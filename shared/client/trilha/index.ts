@@ -21,9 +21,7 @@ export const ate = (maximo: number, quantos: number): string => (quantos > maxim
 export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   const { api, plataforma, pagina, ligacao, casca, cache, menu, aviso, avatar, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const naoLidas = criarNaoLidas({
-    canalNaTela: (salaId) => (salaId === pagina.salaAtual() ? pagina.canalAtual() : null),
-  });
+  const naoLidas = criarNaoLidas();
   const bolhaInicio = botaoDeIcone('Início', ICONES.inicio, () => conversa.mostrarInicio(), {
     class: 'bolha',
     id: 'bolha-inicio',
@@ -185,10 +183,6 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     sincronizarMudas();
     contar();
   });
-  pagina.observarJa(['canalAtual', 'detalhe'], () => {
-    naoLidas.lido(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '');
-    contar();
-  });
   pagina.observarJa(['conversas'], contar);
   pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas', 'abaDoInicio', 'amizades'], desenhar);
   ligacao.ouvir('sala:voz', ({ salaId, emVoz }) => {
@@ -200,7 +194,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
     contar();
   });
-  ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
+  conversa.aoLer(({ salaId, canalId }) => {
     if (naoLidas.lido(salaId, canalId)) contar();
   });
 
@@ -211,9 +205,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   return {
     naoLidasDoCanal: naoLidas.doCanal,
-    /** Uma conversa direta tem a sua própria contagem, fora da trilha. */
-    marcarNaoLida(salaId: string, canalId: string | null): void {
-      if (!canalId) return;
+    marcarNaoLida(salaId: string, canalId: string): void {
       // A pessoa entrou nesta sala por outra aba.
       if (!salaDe(salaId)) return void nucleo.carregarSalas().catch(() => {});
       naoLidas.marcar(salaId, canalId);

@@ -1,10 +1,7 @@
 import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
 
-/**
- * As mensagens por ler de cada canal de cada sala. O canal aberto está na tela e não conta, mas o número dele
- * fica guardado até o servidor dizer que foi lido.
- */
-export function criarNaoLidas({ canalNaTela }: { canalNaTela: (salaId: string) => string | null }) {
+/** As mensagens por ler de cada canal de cada sala, até o servidor dizer que foram lidas: abrir um canal não é lê-lo. */
+export function criarNaoLidas() {
   const salas = new Map<string, Map<string, number>>();
   /** As contagens já tomadas: o que chegou depois delas vale mais. */
   const vistas = new WeakSet<object>();
@@ -14,9 +11,7 @@ export function criarNaoLidas({ canalNaTela }: { canalNaTela: (salaId: string) =
     receber({ id, naoLidas }: Pick<SalaNaTrilha, 'id' | 'naoLidas'>): void {
       if (vistas.has(naoLidas)) return;
       vistas.add(naoLidas);
-      const canais = new Map(Object.entries(naoLidas));
-      canais.delete(canalNaTela(id) ?? '');
-      salas.set(id, canais);
+      salas.set(id, new Map(Object.entries(naoLidas)));
     },
     marcar(salaId: string, canalId: string): void {
       const canais = salas.get(salaId) ?? new Map<string, number>();
@@ -30,11 +25,7 @@ export function criarNaoLidas({ canalNaTela }: { canalNaTela: (salaId: string) =
       for (const canalId of contados?.keys() ?? []) if (!canais.has(canalId)) contados?.delete(canalId);
     },
     doCanal: (salaId: string, canalId: string): number => salas.get(salaId)?.get(canalId) ?? 0,
-    daSala(salaId: string): number {
-      const naTela = canalNaTela(salaId);
-      let total = 0;
-      for (const [canalId, quantas] of salas.get(salaId) ?? []) if (canalId !== naTela) total += quantas;
-      return total;
-    },
+    daSala: (salaId: string): number =>
+      [...(salas.get(salaId)?.values() ?? [])].reduce((total, quantas) => total + quantas, 0),
   };
 }

@@ -63,6 +63,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let acabou = false;
   let novasFora = 0;
   let lidaEnviada = 0;
+  /** O canal em que a pessoa veio ver uma mensagem só. Até ela mexer na conversa, nada dele está lido. */
+  let visitado: string | null = null;
   let relogioDoSilencio = 0;
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
@@ -117,10 +119,16 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (botaoDescer.textContent !== texto) botaoDescer.textContent = texto;
   }
 
-  /** Uma janela escondida ou sem foco não está sendo lida. */
+  /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
+  const vendoOFim = () =>
+    !montando && !comEsqueleto && !noPassado && rolagem.noFim() && naFrente() && !chat.closest('[inert]');
+
   function lerAteOFim(): void {
     const ultima = lista.at(-1);
-    if (!ultima || ultima.id <= lidaEnviada || !naFrente()) return;
+    if (!ultima || !vendoOFim()) return;
+    // Sem nada por ler, a visita não guarda nada: o que chegar se lê como sempre.
+    if (ultima.id <= lidaEnviada) visitado = null;
+    if (ultima.id <= lidaEnviada || ultima.canal_id === visitado) return;
     lidaEnviada = ultima.id;
     marcarLida(ultima);
   }
@@ -300,6 +308,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
     if (lista.some(({ id }) => id === m.id)) return;
+    if (minha) visitado = null;
     if (noPassado && minha) {
       // Quem escreve quer ver o que escreveu.
       aoVoltarAoPresente();
@@ -359,11 +368,22 @@ export function controleChat(opcoes: OpcoesDaLista) {
   chat.addEventListener('mousedown', (evento) => {
     if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
   });
-  const aoVoltarParaAJanela = () => {
-    if (rolagem.noFim() && !montando) lerAteOFim();
-  };
-  window.addEventListener('focus', aoVoltarParaAJanela);
-  document.addEventListener('visibilitychange', aoVoltarParaAJanela);
+  for (const gesto of ['pointerdown', 'wheel', 'touchmove', 'keydown']) {
+    chat.addEventListener(
+      gesto,
+      () => {
+        if (visitado === null) return;
+        visitado = null;
+        lerAteOFim();
+      },
+      { passive: true },
+    );
+  }
+  window.addEventListener('focus', lerAteOFim);
+  document.addEventListener('visibilitychange', lerAteOFim);
+  // O que estava por cima da conversa saiu dela.
+  const emVolta = { attributeFilter: ['inert'], subtree: true };
+  new MutationObserver(lerAteOFim).observe(document.body, emVolta);
 
   return {
     abrir,
@@ -382,7 +402,17 @@ export function controleChat(opcoes: OpcoesDaLista) {
       aoPedirParaDescer();
       return true;
     },
+    irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
+    /** O que chega agora já está lido. */
+    lendo: () => vendoOFim() && (visitado === null || visitado !== lista.at(-1)?.canal_id),
+    lidaAte: () => lidaEnviada || null,
+    visitar(canalId: string): void {
+      visitado = canalId;
+    },
+    largarVisita(canalId: string | null): void {
+      if (visitado === canalId) visitado = null;
+    },
     refazerBarra: apontada.refazer,
     crescer: rolagem.crescer,
     /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */
