@@ -61,6 +61,8 @@ export function criarEntregaDeMensagens(base: Base) {
       mostrarNoCanal(salaId, mensagem);
       notificarMensagem(salaId, mensagem);
       levarAConversa(salaId, mensagem);
+      // Quem escreve leu até ali, e aqui nenhuma página dele o diria.
+      aoUsuario(mensagem.usuario_id, 'chat:lido', { salaId, canalId: mensagem.canal_id });
     },
   };
 }
