@@ -68,8 +68,12 @@ test('uma queda em que se escreve mais de uma página não deixa um buraco na co
   linha.levantar();
   await expect(bia.getByText('online', { exact: true })).toBeVisible(VOLTA);
   await escrever(ana, 'ao vivo');
-  await expect.poll(async () => (await conversa(bia)).length).toBe(50);
-  expect(await conversa(bia)).toEqual([...Array.from({ length: 49 }, (_, n) => `n${n + 12}`), 'ao vivo']);
+  await expect.poll(async () => (await conversa(bia)).length).toBe(62);
+  expect(await conversa(bia)).toEqual(['antes', ...Array.from({ length: 60 }, (_, n) => `n${n + 1}`), 'ao vivo']);
+  // A que chegou ao vivo estava à vista, mas não as que faltavam antes dela.
+  await expect(bia.getByText('Novas mensagens')).toBeInViewport();
+  await bia.waitForTimeout(2500);
+  await expect(bia).toHaveTitle('(61) Quorbel');
   await linha.fechar();
 });
 

@@ -112,7 +112,7 @@ test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir
   celular.socket.emit('chat:lido', { salaId, canalId, mensagemId });
   celular.socket.emit('chat:lido', { salaId, canalId, mensagemId: 999 });
   await celular.ouviu();
-  expect(await computador.ouviuDe('chat:lido')).toEqual([{ salaId, canalId }]);
+  expect(await computador.ouviuDe('chat:lido')).toEqual([{ salaId, canalId, mensagemId }]);
   expect(tr.salas.leituras.leitura('bia', canalId)).toBe(mensagemId);
 
   // Com a outra sala fechada, ninguém rola a conversa dela até o fim.

@@ -62,7 +62,8 @@ export function criarEntregaDeMensagens(base: Base) {
       notificarMensagem(salaId, mensagem);
       levarAConversa(salaId, mensagem);
       // Quem escreve leu até ali, e aqui nenhuma página dele o diria.
-      aoUsuario(mensagem.usuario_id, 'chat:lido', { salaId, canalId: mensagem.canal_id });
+      const { usuario_id: autor, canal_id: canalId, id: mensagemId } = mensagem;
+      aoUsuario(autor, 'chat:lido', { salaId, canalId, mensagemId });
     },
   };
 }

@@ -10,7 +10,7 @@ import { ligarListas } from './listas.ts';
 import { criarPainel } from './painel.ts';
 
 export interface OpcoesDosAmigos {
-  conversa: Pick<Conversa, 'abrirSala' | 'mostrarInicio' | 'lendo' | 'aoLer'>;
+  conversa: Pick<Conversa, 'abrirSala' | 'mostrarInicio' | 'lendo' | 'lerDeNovo' | 'aoLer'>;
   abrirPerfil: AbrirPerfil;
   /** Liga para um amigo. */
   chamar?: (usuarioId: string) => void;

@@ -15,7 +15,10 @@ const primeiro = (conversas: Conversas, dm: ConversaDireta): Conversas => [
 ];
 
 /** Quem a pessoa conhece e com quem conversa. Lido a cada conexão; dali em diante, é o que o servidor conta. */
-export function ligarListas({ pedir, pagina, ligacao }: Nucleo, { lendo, aoLer }: Pick<Conversa, 'lendo' | 'aoLer'>) {
+export function ligarListas(
+  { pedir, pagina, ligacao }: Nucleo,
+  { lendo, lerDeNovo, aoLer }: Pick<Conversa, 'lendo' | 'lerDeNovo' | 'aoLer'>,
+) {
   const { estado, mudar } = pagina;
   const amizades = listaViva<Amizades>({
     pedir: () => pedir('GET', '/amigos'),
@@ -25,7 +28,11 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo, { lendo, aoLer }
   const conversas = listaViva<Conversas>({
     pedir: async () => (await pedir('GET', '/dms')).dms,
     atual: () => estado.conversas,
-    mostrar: (lista) => mudar({ conversas: lista }),
+    mostrar(lista) {
+      mudar({ conversas: lista });
+      // Uma lista pedida antes de a leitura chegar ao servidor traz de volta o que a pessoa já leu.
+      if (lista.some(({ salaId, naoLidas }) => salaId === pagina.salaAtual() && naoLidas > 0)) lerDeNovo();
+    },
   });
 
   /** Muda uma pessoa em toda lista em que ela está. */
@@ -51,8 +58,13 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo, { lendo, aoLer }
       return dm ? primeiro(lista, { ...dm, ultimaEm, naoLidas: dm.naoLidas + (porLer ? 1 : 0) }) : lista;
     });
   }
-  const ler = (salaId: string) =>
-    conversas.mudar((lista) => lista.map((dm) => (dm.salaId === salaId ? { ...dm, naoLidas: 0 } : dm)));
+  /** As mensagens que esta página contou em cada conversa: uma leitura pode ser de antes das últimas. */
+  const contadas = new Map<string, number[]>();
+  function leu(salaId: string, ate: number): void {
+    const restam = contadas.get(salaId)?.filter((id) => id > ate) ?? [];
+    contadas.set(salaId, restam);
+    conversas.mudar((lista) => lista.map((dm) => (dm.salaId === salaId ? { ...dm, naoLidas: restam.length } : dm)));
+  }
   const tirar = (salaId: string) => conversas.mudar((lista) => lista.filter((dm) => dm.salaId !== salaId));
   const tem = (salaId: string | null) => estado.conversas?.some((dm) => dm.salaId === salaId) ?? false;
 
@@ -64,12 +76,14 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo, { lendo, aoLer }
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status, online }) => mudarPessoa(usuarioId, { status, online }));
   ligacao.ouvir('usuario:atualizado', ({ usuario }) => mudarPessoa(usuario.id, usuario));
   ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) => {
-    const { usuario_id: autor, canal_id: canalId, criado_em: quando } = mensagem;
-    chegouEm(salaId, autor !== pagina.euId() && !lendo(salaId, canalId), quando);
+    const { id, usuario_id: autor, canal_id: canalId, criado_em: quando } = mensagem;
+    const porLer = autor !== pagina.euId() && !lendo(salaId, canalId);
+    if (porLer) contadas.set(salaId, [...(contadas.get(salaId) ?? []), id]);
+    chegouEm(salaId, porLer, quando);
   });
   ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, salaId !== pagina.salaAtual()));
-  aoLer(({ salaId }) => {
-    if (tem(salaId)) ler(salaId);
+  aoLer(({ salaId, mensagemId }) => {
+    if (!estado.conversas || tem(salaId)) leu(salaId, mensagemId);
   });
   // A conta da outra pessoa acabou, e a conversa com ela.
   ligacao.ouvir('sala:excluida', ({ salaId }) => {

@@ -102,6 +102,7 @@ export function criarCanalAberto(
       if (!resposta || !aindaAberto() || !lista.ultimas(1)) return;
 
       const mensagens = diario.atualizar(resposta.mensagens, canalId);
+      lidos.conferir({ ...resposta, mensagens }, { salaId, canalId });
       const ids = new Set(mensagens.map(({ id }) => id));
       if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
         lista.abrir(mensagens, resposta.lidaAte);

@@ -146,10 +146,16 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.ouvir('chat:digitando', rodape.digitando);
   ligacao.ouvir('musica:carregando', rodape.carregando);
+  let quedas = 0;
+  ligacao.aoCair(() => {
+    quedas++;
+    lista.faltar(true);
+  });
   ligacao.aoConectar(async () => {
-    if (!estado.eu) return;
-    await aberta.voltar();
-    await envio.conferir();
+    const ate = quedas;
+    if (estado.eu) await aberta.voltar();
+    if (ate === quedas) lista.faltar(false);
+    if (estado.eu) await envio.conferir();
   });
   ligacao.aoConectar(leitura.soltar);
   pagina.observarJa(['pedida', 'canalAtual'], leitura.soltar);
@@ -166,6 +172,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     esquecerSala,
     /** Se a pessoa lê este canal agora: o que chega nele não fica por ler. */
     lendo: (salaId: string, canalId: string) => salaId === salaAtual() && canalId === canalAtual() && lista.lendo(),
+    lerDeNovo: lista.lerDeNovo,
     /** Um canal está lido, neste aparelho ou noutro. */
     aoLer: lidos.aoLer,
     fixar: acoes.fixar,

@@ -14,9 +14,12 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
   const preferencias = criarPreferencias();
   const push = criarPush(nucleo);
 
-  /** Nada fica por cima da mensagem que a pessoa veio ver. */
+  /** Nada do que se fecha sem perda fica por cima da mensagem que a pessoa veio ver. */
   async function abrir(alvo: AlvoDaNotificacao): Promise<void> {
-    for (const visor of document.querySelectorAll('.visor')) visor.dispatchEvent(new Event('close'));
+    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+    for (const tela of document.querySelectorAll('.visor, .aj-fundo, .comu-folha-fundo, .palco')) {
+      tela.dispatchEvent(new Event('close'));
+    }
     casca.fecharGaveta();
     await conversa.verNovas(alvo);
   }

@@ -36,7 +36,7 @@ export interface OpcoesDasNotificacoes {
   silenciada: (salaId: string) => boolean;
   abrir: (alvo: AlvoDaNotificacao) => void;
   /** Uma a mais por ler num canal de uma sala. As conversas diretas contam as suas. */
-  aoNaoLida: (salaId: string, canalId: string) => void;
+  aoNaoLida: (salaId: string, canalId: string, mensagemId: number) => void;
   /** O navegador deixou notificar: as mensagens podem chegar também com a página fechada. */
   aoPermitir: () => Promise<unknown>;
   /** Quem avisa no lugar do navegador. */
@@ -111,7 +111,7 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
   async function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): Promise<void> {
     if (mensagem.usuario_id === euId() || silenciada(salaId)) return;
     const canalId = canal?.id ?? null;
-    if (canalId && sala.tipo !== 'dm' && !lendo(salaId, canalId)) aoNaoLida(salaId, canalId);
+    if (canalId && sala.tipo !== 'dm' && !lendo(salaId, canalId)) aoNaoLida(salaId, canalId, mensagem.id);
     if (vendo(salaId, canalId) && naFrente()) return void tomar(mensagem.id);
     if (!naFrente()) await new Promise((passar) => setTimeout(passar, ESPERA_MS));
     if (!(await tomar(mensagem.id))) return;

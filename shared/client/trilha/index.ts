@@ -182,6 +182,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     for (const sala of estado.salas) naoLidas.receber(sala);
     sincronizarMudas();
     contar();
+    // Uma lista pedida antes de a leitura chegar ao servidor traz de volta o que a pessoa já leu.
+    if (naoLidas.doCanal(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '') > 0) conversa.lerDeNovo();
   });
   pagina.observarJa(['conversas'], contar);
   pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas', 'abaDoInicio', 'amizades'], desenhar);
@@ -194,8 +196,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
     contar();
   });
-  conversa.aoLer(({ salaId, canalId }) => {
-    if (naoLidas.lido(salaId, canalId)) contar();
+  conversa.aoLer(({ salaId, canalId, mensagemId }) => {
+    if (naoLidas.lido(salaId, canalId, mensagemId)) contar();
   });
 
   // Fecha o cartão quando a coluna rola, a janela perde o foco ou a pessoa passa ao teclado, que pode abrir um menu.
@@ -205,10 +207,10 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   return {
     naoLidasDoCanal: naoLidas.doCanal,
-    marcarNaoLida(salaId: string, canalId: string): void {
+    marcarNaoLida(salaId: string, canalId: string, mensagemId: number): void {
       // A pessoa entrou nesta sala por outra aba.
       if (!salaDe(salaId)) return void nucleo.carregarSalas().catch(() => {});
-      naoLidas.marcar(salaId, canalId);
+      naoLidas.marcar(salaId, canalId, mensagemId);
       contar();
     },
   };

@@ -15,8 +15,8 @@ export function criarLidos({ ouvir }: Pick<Ligacao, 'ouvir'>) {
   return {
     aoLer: (fazer: (lido: CanalLido) => void) => void ouvintes.push(fazer),
     /** Um canal como o servidor o mandou. O que se contou nele e foi apagado, ou não era mensagem, ninguém mais leria. */
-    conferir({ mensagens, lidaAte }: TrechoDaConversa, canal: CanalLido): void {
-      if ((mensagens.at(-1)?.id ?? 0) <= (lidaAte ?? 0)) avisar(canal);
+    conferir({ mensagens, lidaAte }: TrechoDaConversa, canal: Omit<CanalLido, 'mensagemId'>): void {
+      if ((mensagens.at(-1)?.id ?? 0) <= (lidaAte ?? 0)) avisar({ ...canal, mensagemId: Number.POSITIVE_INFINITY });
     },
   };
 }

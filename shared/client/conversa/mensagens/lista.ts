@@ -65,6 +65,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let lidaEnviada = 0;
   /** O canal em que a pessoa veio ver uma mensagem só. Até ela mexer na conversa, nada dele está lido. */
   let visitado: string | null = null;
+  /** Depois de uma queda falta o que se disse nela, até a conversa se acertar: o fim que se vê não é o de tudo. */
+  let faltando = false;
   let relogioDoSilencio = 0;
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
@@ -120,8 +122,11 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
-  const vendoOFim = () =>
-    !montando && !comEsqueleto && !noPassado && rolagem.noFim() && naFrente() && !chat.closest('[inert]');
+  const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
+  const vendoOFim = () => !montando && !comEsqueleto && !noPassado && !faltando && rolagem.noFim() && aVista();
+
+  /** O que chega agora já está lido. */
+  const lendo = () => vendoOFim() && (visitado === null || visitado !== lista.at(-1)?.canal_id);
 
   function lerAteOFim(): void {
     const ultima = lista.at(-1);
@@ -380,7 +385,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     );
   }
   window.addEventListener('focus', lerAteOFim);
-  document.addEventListener('visibilitychange', lerAteOFim);
+  for (const mudanca of ['visibilitychange', 'fullscreenchange']) document.addEventListener(mudanca, lerAteOFim);
   // O que estava por cima da conversa saiu dela.
   const emVolta = { attributeFilter: ['inert'], subtree: true };
   new MutationObserver(lerAteOFim).observe(document.body, emVolta);
@@ -404,9 +409,17 @@ export function controleChat(opcoes: OpcoesDaLista) {
     },
     irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
-    /** O que chega agora já está lido. */
-    lendo: () => vendoOFim() && (visitado === null || visitado !== lista.at(-1)?.canal_id),
+    lendo,
+    /** O servidor ainda conta por ler o que aqui já está lido. */
+    lerDeNovo(): void {
+      const ultima = lista.at(-1);
+      if (ultima && lendo()) marcarLida(ultima);
+    },
     lidaAte: () => lidaEnviada || null,
+    faltar(sim: boolean): void {
+      faltando = sim;
+      lerAteOFim();
+    },
     visitar(canalId: string): void {
       visitado = canalId;
     },
