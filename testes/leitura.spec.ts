@@ -95,14 +95,21 @@ test('ir até uma mensagem achada não lê nada, e uma apagada não deixa marca'
   await escrever(ana, 'levem lápis');
   await expect(bia).toHaveTitle('(3) Quorbel');
 
-  await bia.keyboard.press('Control+f');
-  await bia.getByLabel('Palavras que estavam na mensagem…').fill('sexta');
-  await bia.locator('.achado').click();
-  await expect(bia.getByText('levem lápis')).toBeInViewport();
-  await bia.waitForTimeout(500);
-  await expect(bia).toHaveTitle('(3) Quorbel');
+  async function procurar(porLer: number): Promise<void> {
+    await bia.keyboard.press('Control+f');
+    await bia.getByLabel('Palavras que estavam na mensagem…').fill('sexta');
+    await bia.locator('.achado').click();
+    await expect(bia.getByText('levem lápis')).toBeInViewport();
+    await bia.waitForTimeout(500);
+    await expect(bia).toHaveTitle(porLer > 0 ? `(${porLer}) Quorbel` : 'Quorbel');
+  }
+  await procurar(3);
   // Dali em diante é uma conversa como as outras.
   await bia.getByText('levem lápis').click();
+  await expect(bia).toHaveTitle('(1) Quorbel');
+  await procurar(1);
+  await escrever(ana, 'e régua');
+  await expect(bia.getByText('e régua')).toBeInViewport();
   await expect(bia).toHaveTitle('(1) Quorbel');
 
   await noCanal(ana, /^geral/).click();
@@ -112,6 +119,10 @@ test('ir até uma mensagem achada não lê nada, e uma apagada não deixa marca'
   await expect(some).toHaveCount(0);
   await noCanal(bia, /^geral/).click();
   await expect(bia).toHaveTitle('Quorbel');
+  await noCanal(ana, /^provas/).click();
+  await escrever(ana, 'e borracha');
+  await expect(bia).toHaveTitle('(1) Quorbel');
+  await procurar(1);
 });
 
 test('o clique num aviso mostra a mensagem nova, por cima da qual não fica nada', async ({ browser }) => {

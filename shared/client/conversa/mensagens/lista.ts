@@ -123,17 +123,14 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
   const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
-  const vendoOFim = () => !montando && !comEsqueleto && !noPassado && !faltando && rolagem.noFim() && aVista();
-
+  const inteira = () => !montando && !comEsqueleto && !noPassado && !faltando;
+  const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
   /** O que chega agora já está lido. */
-  const lendo = () => vendoOFim() && (visitado === null || visitado !== lista.at(-1)?.canal_id);
+  const lendo = () => inteira() && rolagem.noFim() && aVista() && !deVisita();
 
   function lerAteOFim(): void {
     const ultima = lista.at(-1);
-    if (!ultima || !vendoOFim()) return;
-    // Sem nada por ler, a visita não guarda nada: o que chegar se lê como sempre.
-    if (ultima.id <= lidaEnviada) visitado = null;
-    if (ultima.id <= lidaEnviada || ultima.canal_id === visitado) return;
+    if (!ultima || ultima.id <= lidaEnviada || !lendo()) return;
     lidaEnviada = ultima.id;
     marcarLida(ultima);
   }
@@ -313,7 +310,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
     if (lista.some(({ id }) => id === m.id)) return;
-    if (minha) visitado = null;
+    // Uma visita guarda o que já estava por ler. Sem nada disso, o que chega se lê como sempre.
+    if (minha || (lista.at(-1)?.id ?? 0) <= lidaEnviada) visitado = null;
     if (noPassado && minha) {
       // Quem escreve quer ver o que escreveu.
       aoVoltarAoPresente();
