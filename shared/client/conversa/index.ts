@@ -191,7 +191,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
       if (lista.destacar(id)) return;
       try {
         const { mensagens } = await api.aoRedor(salaId, canalId, id);
-        if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
+        if (!mensagens.some((m) => m.id === id)) aviso('Essa mensagem não existe mais.', true);
+        else if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
       } catch (erro) {
         aviso(textoDaFalha(erro), true);
       }

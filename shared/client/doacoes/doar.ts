@@ -91,7 +91,9 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, campo), gerar),
   );
 
-  const criarPlacar = () => placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`));
+  // Quem acabou de doar já está nele, e uma resposta de meio minuto atrás não sabe disso.
+  const criarPlacar = () =>
+    placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`, undefined, 'no-cache'));
   let top = criarPlacar();
 
   const valorDeAgora = () => campo.value.trim() || String(escolhido);
@@ -125,7 +127,6 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     const pix = criarPix(pedir, pedida, {
       aoAcabar() {
         minhas.carregar();
-        // Quem acabou de doar já está nele.
         const novo = criarPlacar();
         top.replaceWith(novo);
         top = novo;

@@ -164,6 +164,7 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
 
   casca.trilha.append(botaoDeIcone('Criar uma sala', ICONES.novo, adicionarSala, { class: 'bolha bolha-nova' }));
 
+  ligacao.ouvir('conta:salas', () => void carregarSalas().catch(() => {}));
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
@@ -176,7 +177,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
-    if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
+    const dm = estado.detalhe?.dm;
+    // Uma conversa direta só acaba com a conta de um dos dois.
+    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
+    if (salaId === salaAtual()) aviso(texto, true);
     conversa.esquecerSala(salaId);
   });
 
