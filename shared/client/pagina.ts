@@ -159,7 +159,7 @@ export function ligarPagina(plataforma: Plataforma) {
     voz,
     transmissao,
     notificacoes,
-    /** A página abriu, com tudo o que tinha a mostrar; ou o servidor recusou a conta, e diz por quê. */
+    /** A página abriu, e o que ela tem a anunciar espera a vez; ou o servidor recusou a conta, e diz por quê. */
     aberta,
     /** Para quem fica sem sessão e não tem outra página a que ir: nada daqui continua. */
     encerrar(): void {

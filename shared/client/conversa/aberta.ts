@@ -89,13 +89,18 @@ export function criarConversaAberta(
     if (salaId) cache.guardarTela(salaId, estado.detalhe);
   }
 
-  /** Desenha uma sala que não estava na tela. `trecho` é do canal padrão dela. */
-  function mostrarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa | null, pedido: string | null): void {
+  /** Desenha uma sala que não estava na tela. `trecho` é do canal padrão dela; `guardada`, o que já se tinha visto. */
+  function mostrarSala(
+    detalhe: CascaDaSala,
+    trecho: TrechoDaConversa | null,
+    { pedido, guardada }: { pedido: string | null; guardada: boolean },
+  ): void {
     const canalId = daParaEntrar(detalhe.canais, pedido) ? pedido : detalhe.canalPadrao;
     canal.abrir(canalId, { detalhe, ...presenca.em(detalhe) });
     plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
-    const conhecido = canalId === detalhe.canalPadrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
-    if (conhecido) canal.mostrar(conhecido);
+    const padrao = canalId === detalhe.canalPadrao;
+    const conhecido = padrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
+    if (conhecido) canal.mostrar(conhecido, { guardado: guardada || !padrao });
     else lista.esqueleto();
     caixa.focar();
   }
@@ -153,7 +158,7 @@ export function criarConversaAberta(
     const guardada = outra ? cache.sala(salaId) : null;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
-      mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, canalId);
+      mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true });
     } else if (outra) lista.esqueleto();
     const canalDoCache = estado.canalAtual;
     const pedir = () => {
@@ -178,7 +183,7 @@ export function criarConversaAberta(
       if (detalhe.canalPadrao) lidos.conferir(trecho, { salaId, canalId: detalhe.canalPadrao });
       const jaEstava = salaId === salaAtual();
       if (jaEstava) atualizarSala(detalhe, trecho);
-      else mostrarSala(detalhe, trecho, canalId);
+      else mostrarSala(detalhe, trecho, { pedido: canalId, guardada: false });
       cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (mudouNoCaminho) acertarSala();
       acertarAoEntrar();
@@ -233,7 +238,7 @@ export function criarConversaAberta(
       return;
     }
     const guardado = cache.canal(salaId, canalId);
-    if (guardado) canal.mostrar(guardado);
+    if (guardado) canal.mostrar(guardado, { guardado: true });
     else lista.esqueleto();
     herdarTexto(daParaEntrar(detalhe.canais, antes) ? null : antes);
     await canal.carregar(canalId, { comparar: guardado !== null });

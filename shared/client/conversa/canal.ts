@@ -30,10 +30,12 @@ export function criarCanalAberto(
 ) {
   const { salaAtual, canalAtual } = pagina;
 
-  function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false } = {}): void {
+  /** `guardado` é o que já se tinha visto do canal; a resposta do servidor ainda vem. */
+  function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false, guardado = false } = {}): void {
     const ultima = mensagens.at(-1)?.id ?? 0;
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
-    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte);
+    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
+    else lista.confirmar();
   }
 
   /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */

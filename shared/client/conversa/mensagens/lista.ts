@@ -69,6 +69,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let visitado: string | null = null;
   /** Depois de uma queda falta o que se disse nela, até a conversa se acertar: o fim que se vê não é o de tudo. */
   let faltando = false;
+  /** O que se guardou da conversa aparece antes do que o servidor tem dela. */
+  let guardada = false;
   let relogioDoSilencio = 0;
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
@@ -125,7 +127,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
   const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
-  const inteira = () => !montando && !comEsqueleto && !noPassado && !faltando;
+  const inteira = () => !montando && !comEsqueleto && !noPassado && !faltando && !guardada;
   const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
   /** O que chega agora já está lido. */
   const lendo = () => inteira() && rolagem.noFim() && aVista() && !deVisita();
@@ -154,6 +156,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     lista = [...pagina];
     montando = false;
     comEsqueleto = false;
+    guardada = false;
     noPassado = false;
     carregando = false;
     acabou = false;
@@ -202,9 +205,14 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   /** Abre um canal na primeira mensagem não lida; `ultimaLida` nula é de um canal que a pessoa nunca abriu. */
-  async function abrir(mensagens: readonly Mensagem[], ultimaLida: number | null = null): Promise<void> {
+  async function abrir(
+    mensagens: readonly Mensagem[],
+    ultimaLida: number | null = null,
+    deAntes = false,
+  ): Promise<void> {
     const outra = ehOutraConversa(mensagens);
     const vez = recomecar(mensagens);
+    guardada = deAntes;
     montando = true;
     lidaEnviada = ultimaLida ?? 0;
     botaoDescer.hidden = true;
@@ -416,6 +424,11 @@ export function controleChat(opcoes: OpcoesDaLista) {
       if (ultima && lendo()) marcarLida(ultima);
     },
     lidaAte: () => lidaEnviada || null,
+    /** O servidor tem a conversa como ela já estava na tela. */
+    confirmar(): void {
+      guardada = false;
+      lerAteOFim();
+    },
     faltar(sim: boolean): void {
       faltando = sim;
       lerAteOFim();
