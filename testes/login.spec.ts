@@ -86,6 +86,22 @@ test('atrás de um proxy que tira o prefixo, tudo é igual', async ({ page }) =>
   }
 });
 
+test('quem acaba de se registrar não ouve o que mudou, e encontra por onde começar', async ({ page }) => {
+  await cadastrar(page, servidor.url, 'nova@x.test');
+  const comeco = page.getByRole('region', { name: 'Amigos' }).getByRole('button', { name: 'Criar uma sala' });
+  await expect(comeco).toBeVisible();
+  await page.waitForTimeout(1000);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await comeco.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByLabel('Nome da sala').fill('A primeira');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('Sala criada.')).toBeVisible();
+  await page.getByRole('button', { name: 'Início' }).click();
+  await expect(page.getByRole('button', { name: 'Adicionar amigo' }).last()).toBeVisible();
+  await expect(comeco).toHaveCount(0);
+});
+
 test('depois de entrar, a pessoa volta só para uma página deste site', async ({ page }) => {
   await cadastrar(page, servidor.url, 'volta@x.test');
   await expect(page).toHaveURL(/\/app$/);

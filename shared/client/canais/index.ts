@@ -31,8 +31,7 @@ export function ligarCanais(
   casca.corpoDaLateral.append(lugar);
   ligarArrastoNaVoz(nucleo, lugar);
 
-  const porLer = ({ sala_id: salaId, id }: Canal) =>
-    id === estado.canalAtual ? 0 : trilha.naoLidasDoCanal(salaId, id);
+  const porLer = ({ sala_id: salaId, id }: Canal) => trilha.naoLidasDoCanal(salaId, id);
 
   const desenharTopico = (topico: Canal) =>
     itemDoTopico(topico, {

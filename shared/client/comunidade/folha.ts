@@ -125,7 +125,7 @@ export function abrirFolha(
       pe,
     ),
   );
-  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}` }, folha);
+  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}`, onclose: fechar }, folha);
 
   function fechar(): void {
     if (vigia.signal.aborted) return;

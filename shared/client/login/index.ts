@@ -6,6 +6,7 @@ import {
 } from '../../regras/cadastro.ts';
 import { ErroApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { el, porId } from '../dom.ts';
+import { marcarVistas } from '../novidades/vistas.ts';
 import { calar, dizerCerto, recusar } from './recados.ts';
 
 export type Modo = 'entrar' | 'cadastrar' | 'esqueci';
@@ -137,8 +138,10 @@ export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: O
     enviar.disabled = true;
     enviar.textContent = pedido === 'cadastrar' ? 'Criando…' : 'Entrando…';
     try {
-      if (pedido === 'cadastrar') await api.cadastrar(dados);
-      else await api.entrar(dados.email, dados.senha);
+      if (pedido === 'cadastrar') {
+        await api.cadastrar(dados);
+        marcarVistas();
+      } else await api.entrar(dados.email, dados.senha);
       aoEntrar();
     } catch (falha) {
       mostrar(pedido);

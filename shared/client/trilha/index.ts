@@ -26,9 +26,7 @@ export const comPorLer = (nome: string, quantas: number): string =>
 export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   const { api, plataforma, pagina, ligacao, casca, cache, menu, aviso, avatar, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const naoLidas = criarNaoLidas({
-    canalNaTela: (salaId) => (salaId === pagina.salaAtual() ? pagina.canalAtual() : null),
-  });
+  const naoLidas = criarNaoLidas();
   const bolhaInicio = botaoDeIcone('Início', ICONES.inicio, () => conversa.mostrarInicio(), {
     class: 'bolha',
     id: 'bolha-inicio',
@@ -194,10 +192,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     for (const sala of estado.salas) naoLidas.receber(sala);
     sincronizarMudas();
     contar();
-  });
-  pagina.observarJa(['canalAtual', 'detalhe'], () => {
-    naoLidas.lido(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '');
-    contar();
+    // Uma lista pedida antes de a leitura chegar ao servidor traz de volta o que a pessoa já leu.
+    if (naoLidas.doCanal(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '') > 0) conversa.lerDeNovo();
   });
   pagina.observarJa(['conversas'], contar);
   pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas', 'abaDoInicio', 'amizades'], desenhar);
@@ -210,8 +206,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
     contar();
   });
-  ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
-    if (naoLidas.lido(salaId, canalId)) contar();
+  conversa.aoLer(({ salaId, canalId, mensagemId }) => {
+    if (naoLidas.lido(salaId, canalId, mensagemId)) contar();
   });
 
   // Fecha o cartão quando a coluna rola, a janela perde o foco ou a pessoa passa ao teclado, que pode abrir um menu.
@@ -221,12 +217,10 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   return {
     naoLidasDoCanal: naoLidas.doCanal,
-    /** Uma conversa direta tem a sua própria contagem, fora da trilha. */
-    marcarNaoLida(salaId: string, canalId: string | null): void {
-      if (!canalId) return;
+    marcarNaoLida(salaId: string, canalId: string, mensagemId: number): void {
       // A pessoa entrou nesta sala por outra aba.
       if (!salaDe(salaId)) return void nucleo.carregarSalas().catch(() => {});
-      naoLidas.marcar(salaId, canalId);
+      naoLidas.marcar(salaId, canalId, mensagemId);
       contar();
     },
   };
