@@ -79,7 +79,9 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
       }
       painel.hidden = !aqui;
       if (minha) {
+        const som = tela.som();
         fonte.textContent = minha.fonte;
+        fonte.title = som ? `${minha.fonte} — ${som}` : '';
         quantos.textContent = String(minha.espectadores);
         espectadores.title = contar(minha.espectadores);
       }

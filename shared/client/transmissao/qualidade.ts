@@ -73,6 +73,13 @@ export function presetDeQualidade(altura: number | string, fps: number | string)
   };
 }
 
+/** Os limites de uma qualidade para uma captura já aberta. Uma parede de monitores é larga demais para quem codifica. */
+export const limitesDaCaptura = ({ outputHeight, maxFramerate }: AjustesDaTela) => ({
+  width: { max: 4 * outputHeight },
+  height: { max: outputHeight },
+  frameRate: { ideal: maxFramerate, max: maxFramerate },
+});
+
 /** A qualidade mais parecida com estes ajustes, venham de onde vierem. */
 export function qualidadeDe(ajustes: { outputHeight?: unknown; maxFramerate?: unknown } | null): Qualidade {
   const altura = RESOLUCOES_RAPIDAS.find((cada) => cada === Number(ajustes?.outputHeight));
