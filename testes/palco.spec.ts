@@ -16,7 +16,8 @@ test.afterAll(() => servidor.parar());
 const altura = async (elemento: Locator) => Math.round((await elemento.boundingBox())?.height ?? 0);
 
 test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que está aberto', async ({ browser }) => {
-  const [ana] = await abrirTurma(browser, servidor.url, ['Ana'], { antesDeAbrir: ([dona]) => porTelaDeProva(dona) });
+  // A tela é a de mentira do navegador, que muda de tamanho como uma de verdade.
+  const [ana] = await abrirTurma(browser, servidor.url, ['Ana']);
   await entrarNaVoz(ana);
   // De outra sala, os botões da chamada continuam sendo da chamada.
   const turma = ana.url();
@@ -25,12 +26,15 @@ test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que e
   expect(ana.url()).toBe(turma);
   const minha = ana.getByRole('region', { name: 'Sua transmissão' });
   const previa = minha.locator('video');
-  await expect.poll(() => previa.evaluate((video: HTMLVideoElement) => video.videoHeight)).toBe(720);
+  const linhas = () => previa.evaluate((video: HTMLVideoElement) => video.videoHeight);
+  await expect.poll(linhas).toBe(720);
 
   await minha.getByRole('button', { name: '720p · 30 FPS' }).click();
   const qualidade = ana.getByRole('group', { name: 'Qualidade da transmissão' });
   await qualidade.getByRole('button', { name: '60 FPS' }).click();
-  await expect(minha.getByRole('button', { name: '720p · 60 FPS' })).toHaveAttribute('aria-expanded', 'true');
+  await qualidade.getByRole('button', { name: '1080p' }).click();
+  await expect(minha.getByRole('button', { name: '1080p · 60 FPS' })).toHaveAttribute('aria-expanded', 'true');
+  await expect.poll(linhas).toBe(1080);
   await ana.keyboard.press('Escape');
   await expect(qualidade).toHaveCount(0);
   await expect(minha).toBeVisible();

@@ -73,9 +73,13 @@ export function presetDeQualidade(altura: number | string, fps: number | string)
   };
 }
 
-/** Os limites de uma qualidade para uma captura já aberta. Uma parede de monitores é larga demais para quem codifica. */
-export const limitesDaCaptura = ({ outputHeight, maxFramerate }: AjustesDaTela) => ({
-  width: { max: 4 * outputHeight },
+/** Os limites de uma qualidade para uma captura já aberta. */
+export const limitesDaCaptura = (
+  { outputHeight, maxFramerate }: AjustesDaTela,
+  { aspectRatio = 1 }: MediaTrackSettings,
+): MediaTrackConstraints => ({
+  // Três monitores lado a lado são largos demais para uma placa de vídeo codificar.
+  ...(aspectRatio > 4 && { width: { max: 4 * outputHeight } }),
   height: { max: outputHeight },
   frameRate: { ideal: maxFramerate, max: maxFramerate },
 });

@@ -174,7 +174,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     await trocarTrilha(fluxo, nova);
   }
 
-  /** Vale na hora para quem assiste. Uma captura já aberta se abaixa, mas não passa do que o navegador entrega. */
+  /** Vale na hora para quem assiste. */
   async function mudarQualidade({ altura, fps }: Qualidade): Promise<void> {
     const { contentHint } = salvar(Object.assign(ajustes, presetDeQualidade(altura, fps)));
     const { fluxo } = noAr;
@@ -182,7 +182,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     if (fluxo && trilha) {
       trilha.contentHint = contentHint;
       await trilha
-        .applyConstraints(limitesDaCaptura(ajustes))
+        .applyConstraints(limitesDaCaptura(ajustes, trilha.getSettings()))
         .catch((erro) => anotarFalha('a captura ficou com os limites de antes', erro));
       await capturarDeNovo(fluxo);
     }
