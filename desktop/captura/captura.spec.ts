@@ -170,6 +170,6 @@ test('no Linux vai o som do programa escolhido, e a fonte pode ser escolhida pel
   await page.getByRole('button', { name: '720p · 30 FPS' }).click();
   await page.getByRole('button', { name: '1080p' }).click();
   await expect.poll(linhas, { timeout: 30_000 }).toBe(1080);
-  await page.reload();
+  await page.getByRole('button', { name: 'Parar transmissão' }).click();
   expect(await casca.capturas()).toEqual([]);
 });

@@ -154,4 +154,13 @@ test('um som de cada vez, e quem desiste na espera não deixa nada aberto', asyn
   expect(await segundo).toBeNull();
   expect([...abertas]).toEqual([]);
   expect(tocadores[1]?.fechar).toHaveBeenCalledOnce();
+
+  // O processo da página pode continuar com a seguinte.
+  const terceiro = iniciarAudioIsolado(3);
+  tocadores[2]?.pronto();
+  await terceiro;
+  expect([...abertas]).toEqual([3]);
+  const [[nome, aoSair] = []] = vi.mocked(addEventListener).mock.calls;
+  (aoSair as () => void)();
+  expect([nome, ...abertas]).toEqual(['pagehide']);
 });

@@ -94,8 +94,10 @@ function criarGrade(ponte: Partial<DesktopStream>, { aoMarcar, irAoVivo }: Opcoe
   }
   function abrir(aba: Aba): void {
     aberta = aba;
-    for (const [outra, { classList }] of botoes) classList.toggle('ativa', outra === aba);
-    for (const [outra, alvo] of botoes) alvo.setAttribute('aria-current', String(outra === aba));
+    for (const [outra, alvo] of botoes) {
+      alvo.classList.toggle('ativa', outra === aba);
+      alvo.setAttribute('aria-current', String(outra === aba));
+    }
     dica.textContent = linux ? aba.dicaNoLinux : aba.dica;
     desenhar();
   }
