@@ -32,6 +32,8 @@ test('o aplicativo construído abre a página e a ponte que estão ao lado dele,
   const [{ opcoes, cargas } = new Janela({})] = electron.janelas;
   expect([opcoes.webPreferences?.preload, ...cargas].map((arquivo) => existsSync(arquivo ?? ''))).toEqual([true, true]);
   expect(electron.sistema.site).toEqual(['https://quorbel.test/app/*', 'wss://quorbel.test/app/*']);
+  // Quem procura versões novas vai dentro do programa, e aqui diz que não veio de um instalador.
+  expect(readFileSync(join(electron.pasta, 'quorbel.log'), 'utf8')).toContain('APPIMAGE env is not defined');
 });
 
 test('as pontes das janelas isoladas cabem num arquivo só, e dão à página só a ponte dela', async () => {

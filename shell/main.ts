@@ -62,7 +62,10 @@ function carregar(): void {
     paginas: PAGINAS,
     icone: ICONE,
     estado,
-    aoCarregar: () => links.entregarLinkPendente(),
+    aoCarregar() {
+      links.entregarLinkPendente();
+      contarVersao();
+    },
     aoAcabarPagina() {
       capturas.pararTodas();
       atalhos.retomar();
@@ -148,9 +151,15 @@ function carregar(): void {
     janelaPrincipal: janela.viva,
     pagina: naMesa('atualizando.html'),
     ponte: naMesa('atualizacao.cjs'),
+    icone: ICONE,
     site: SITE,
     log,
   });
+  let versaoPronta = '';
+  /** Também a uma página que ainda carregava, ou que a pessoa recarregou: é nela que está o botão de reiniciar. */
+  function contarVersao(): void {
+    if (versaoPronta && janela.pronta()) avisar('aoAtualizacaoPronta', { versao: versaoPronta });
+  }
   const atividades = criarAtividades({ jogos, spotify, avisar });
   const capturas = criarCapturas({
     audioLinux: criarAudioLinux({ log }),
@@ -260,7 +269,10 @@ function carregar(): void {
     if (!janela.viva()) janela.createWindow({ escondida });
     await tentar('bandeja não iniciou:', bandeja.criarBandeja);
     await tentar('updater: verificação periódica não iniciou:', () =>
-      updater.iniciarVerificacaoPeriodica((versao) => avisar('aoAtualizacaoPronta', { versao })),
+      updater.iniciarVerificacaoPeriodica((versao) => {
+        versaoPronta = versao;
+        contarVersao();
+      }),
     );
     app.on('activate', mostrarJanela);
   }

@@ -1,4 +1,3 @@
-import type { App, BrowserWindow, Dialog } from 'electron';
 import type {
   AppComSom,
   Avisos,
@@ -81,30 +80,12 @@ export interface BaixadorDeMusica {
   /** O aplicativo está saindo, talvez já: nenhum processo fica para trás. */
   encerrar(): void;
 }
-export type CriarBaixadorDeMusica = (o: {
-  /** A dos dados do aplicativo. */
-  pasta: string;
-  /** Um yt-dlp já instalado. */
-  binario?: string;
-  log: Log;
-}) => BaixadorDeMusica;
 
 /** `updater.ts` */
 export interface Updater {
   /** `atualizando`: o aplicativo já está saindo para instalar, e nenhuma janela se abre. */
   verificarNoInicio(): Promise<'atualizando' | 'em-dia' | 'pulado'>;
-  iniciarVerificacaoPeriodica(aoPronta: (versao: string) => void): void;
+  iniciarVerificacaoPeriodica(aoPronta: (versao: string) => void): Promise<void>;
   instalarAgora(): boolean;
   verificarManualmente(): Promise<void>;
 }
-export type CriarUpdater = (
-  o: Pagina & {
-    app: App;
-    BrowserWindow: typeof BrowserWindow;
-    dialog: Dialog;
-    janelaPrincipal: () => BrowserWindow | null;
-    /** O endereço do servidor, sem barra no fim; as versões moram em `updates/` dele. */
-    site: string;
-    log: Log;
-  },
-) => Updater;

@@ -112,6 +112,7 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
   const sistema = {
     abertos: [] as string[],
     caixas: [] as string[][],
+    recados: [] as { type: string; message: string; detail?: string }[],
     chaves: [] as string[][],
     protocolos: [] as unknown[][],
     saidas: [] as string[],
@@ -139,6 +140,7 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
     pronto: false,
     saindo: false,
     requestSingleInstanceLock: () => unica,
+    releaseSingleInstanceLock: () => void sistema.saidas.push('vez'),
     isReady: () => app.pronto,
     whenReady: () => new Promise<void>((pronto) => app.once('ready', pronto)),
     getPath: () => pasta,
@@ -162,6 +164,7 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
       if (janelas.some(({ destruida }) => !destruida)) return;
       app.emit('will-quit', evento());
       sistema.saidas.push('quit');
+      app.emit('quit', evento(), 0);
     },
   });
 
@@ -216,6 +219,7 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
     desktopCapturer: { getSources: (pedido: { types: string[] }) => sistema.fontes(pedido) },
     dialog: {
       showErrorBox: (...caixa: string[]) => void sistema.caixas.push(caixa),
+      showMessageBox: async (...dados: unknown[]) => void sistema.recados.push(dados.at(-1) as never),
       showOpenDialog: async () => ({ canceled: sistema.escolhido.length === 0, filePaths: sistema.escolhido }),
     },
     globalShortcut: {

@@ -45,8 +45,15 @@ test('o computador: versão, ócio, monitores, endereços de fora, atualização
   expect(casca.updater.verificarManualmente).toHaveBeenCalledOnce();
   const pronta = vi.fn();
   ponte.aoAtualizacaoPronta(pronta);
-  casca.updater.iniciarVerificacaoPeriodica.mock.calls[0]?.[0]('1.67.0');
+  const aprontar = casca.updater.iniciarVerificacaoPeriodica.mock.calls[0]?.[0];
+  aprontar?.('1.67.0');
   expect(pronta).toHaveBeenCalledWith({ versao: '1.67.0' });
+  // Uma página que ainda carrega ouve no fim.
+  recarregar();
+  aprontar?.('1.68.0');
+  expect(pronta).toHaveBeenCalledOnce();
+  casca.janela().carregou();
+  expect(pronta).toHaveBeenLastCalledWith({ versao: '1.68.0' });
   expect(await ponte.instalarAtualizacao()).toBe(true);
   casca.updater.instalarAgora.mockImplementation(() => {
     throw new Error('sem instalador');
