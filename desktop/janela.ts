@@ -22,6 +22,8 @@ function ligarBotoes({ minimizar, maximizar, fechar, maximizada, aoMudarEstado }
     tamanho.ariaLabel = tamanho.title;
     tamanho.replaceChildren(icone(cheia ? RESTAURAR : MAXIMIZAR));
   }
+  // A casca soma o que arrasta a janela e o que não arrasta na ordem da página: a faixa vem antes de tudo.
+  document.body.before(el('div', { class: 'arrastar' }));
   // Fora do corpo da página: um diálogo deixa tudo o que está nele à espera, e a janela responde sempre.
   document.documentElement.append(
     el(

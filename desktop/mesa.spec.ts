@@ -35,6 +35,26 @@ const foto = (page: Page): Promise<string> =>
     return tela.toDataURL().split(',')[1] ?? '';
   });
 
+/** Os controles da barra do topo em que um clique arrastaria a janela: a casca soma as regiões na ordem da página. */
+const presosNaBarra = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const regioes = [...document.querySelectorAll('*')].flatMap((elemento) => {
+      const regiao = getComputedStyle(elemento).getPropertyValue('-webkit-app-region');
+      return regiao === 'none' ? [] : [{ regiao, caixa: elemento.getBoundingClientRect() }];
+    });
+    const arrasta = (x: number, y: number) =>
+      regioes.findLast(({ caixa: { left, right, top, bottom } }) => left <= x && x < right && top <= y && y < bottom)
+        ?.regiao === 'drag';
+    if (!arrasta(innerWidth / 2, 2)) return ['a barra não arrasta a janela'];
+    return [...document.querySelectorAll<HTMLElement>('button, a')]
+      .filter((controle) => controle.checkVisibility({ visibilityProperty: true }))
+      .filter((controle) => {
+        const { left, right, top, bottom } = controle.getBoundingClientRect();
+        return top < 48 && arrasta((left + right) / 2, (top + bottom) / 2);
+      })
+      .map(({ ariaLabel, textContent }) => ariaLabel ?? textContent ?? '');
+  });
+
 /** As cores de um desenho no canto, na beira e no meio. */
 const coresDe = (page: Page, desenho: string | null | undefined): Promise<string[]> =>
   page.evaluate(async (fonte) => {
@@ -63,24 +83,32 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
   await escrever(page, 'da janela');
   await expect(ana.getByText('da janela')).toBeVisible();
+  await page.getByRole('button', { name: 'Emojis' }).click();
+  await page.getByLabel('Pesquisar emoji').fill('coração vermelho');
+  await page.locator('.emoji-grade .emoji-item').first().click();
+  await expect(page.getByLabel('Mensagem', { exact: true })).toHaveValue('❤️');
+  await page.getByLabel('Mensagem', { exact: true }).clear();
 
   // Escondida, a janela não está lendo nada, nem a conversa aberta.
-  let baixadas = 0;
-  page.on('request', (pedido) => {
-    if (pedido.url().includes('/api/avatares/') && pedido.method() === 'GET') baixadas++;
-  });
   await casca.avisar('notificacoes.aoMudarFoco', false);
-  await escrever(ana, 'voltou?');
-  await escrever(ana, 'oi?');
   const avisos = () => casca.pedidos('notificacoes.mostrar').map(([aviso]) => aviso);
-  await expect.poll(() => avisos().map(({ corpo }) => corpo)).toEqual(['voltou?', 'oi?']);
+  await escrever(ana, 'voltou?');
+  await expect.poll(avisos).toHaveLength(1);
+  const baixadas: string[] = [];
+  page.on('request', (pedido) => baixadas.push(pedido.url()));
+  await escrever(ana, 'oi?');
+  await expect.poll(avisos).toHaveLength(2);
   const [primeiro, segundo] = avisos();
-  expect(primeiro?.titulo).toBe('Ana · Duas janelas #geral');
+  expect(primeiro).toMatchObject({ titulo: 'Ana · Duas janelas #geral', corpo: 'voltou?' });
   expect(await coresDe(page, primeiro?.icone)).toEqual(['0,0,0,0', '0,255,0,255', '0,255,0,255']);
   expect(segundo?.icone).toBe(primeiro?.icone);
-  expect(baixadas).toBeLessThan(2);
+  expect(baixadas.filter((url) => url.includes('/avatares/'))).toEqual([]);
 
   await casca.avisar('notificacoes.aoMudarFoco', true);
+  for (const width of [640, 900, 1280]) {
+    await page.setViewportSize({ width, height: 640 });
+    expect(await presosNaBarra(page), `${width}`).toEqual([]);
+  }
   await page.getByRole('button', { name: 'Início' }).click();
   await escrever(ana, 'e agora?');
   await expect.poll(() => casca.pedidos('notificacoes.naoLidas').at(-1)).toEqual([1]);
@@ -94,27 +122,69 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   expect(await sessaoDe(page)).toBeNull();
 });
 
+test('uma imagem copiada noutro programa se cola, se copia de volta e se escolhe do disco', async ({
+  browser,
+  page,
+}) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Fotos');
+  const imagem = { tipo: 'image/png', dados: new Uint8Array(Buffer.from(await foto(ana), 'base64')) };
+  const casca = await mesa.abrir(page, {
+    respostas: {
+      'areaDeTransferencia.imagem': imagem,
+      'areaDeTransferencia.copiarImagem': false,
+    },
+  });
+  await entrarNaMesa(page, 'Bia');
+  await casca.avisar('link.aoReceber', conviteDe(link));
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
+  await page.locator('.chat').evaluate((chat) => {
+    chat.dispatchEvent(new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true }));
+  });
+  await expect(page.getByText(/^pronto ·/)).toBeVisible();
+  await escrever(page, 'olha só');
+  const enviada = page.getByRole('button', { name: /^Abrir print / });
+  await enviada.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copiar imagem' }).click();
+  await expect(page.getByText('Imagem copiada.')).toBeVisible();
+  // A casca não entendeu os bytes: copia o que está desenhado naquele ponto.
+  const [[copiada] = []] = casca.pedidos('areaDeTransferencia.copiarImagem');
+  expect(copiada?.length).toBe(imagem.dados.length);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await enviada.boundingBox()) ?? {};
+  const [[emX = 0, emY = 0] = []] = casca.pedidos('areaDeTransferencia.copiarImagemNaTela');
+  expect([x < emX && emX < x + width, y < emY && emY < y + height]).toEqual([true, true]);
+
+  casca.responder('escolherImagem', () => {
+    throw new Error('sem permissão de leitura');
+  });
+  await page.getByRole('button', { name: 'Foto de perfil e status' }).click();
+  await page.getByRole('button', { name: 'Foto de perfil', exact: true }).click();
+  const escolher = page.getByRole('button', { name: 'Escolher imagem' });
+  await escolher.click();
+  await expect(page.getByText('Não consegui abrir a imagem.')).toBeVisible();
+  casca.responder('escolherImagem', { ...imagem, nome: 'eu.png' });
+  await escolher.click();
+  await expect(page.getByRole('img', { name: /^Recorte da imagem/ })).toBeFocused();
+});
+
 test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta ao login', async ({ context, page }) => {
   await mesa.abrir(page);
-  await entrarNaMesa(page, 'Bia');
+  await entrarNaMesa(page, 'Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
   await context.setOffline(true);
   await page.reload();
   await expect(page.getByText('Falha ao carregar: Não consegui falar com o servidor.')).toBeVisible();
   await expect(situacao(page)).toHaveText('Conectando…');
   await context.setOffline(false);
-  await expect(page.locator('#eu-nome')).toHaveText('Bia');
+  await expect(page.locator('#eu-nome')).toHaveText('Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
 
-  const conta = `${servidor.url}/api/auth/eu`;
-  const banida = { erro: 'Sua conta foi banida.', codigo: 'banida' };
-  await page.route(conta, (rota) => rota.fulfill({ status: 403, json: banida }));
+  servidor.gravar("UPDATE usuarios SET banido = 'conta' WHERE usuario = 'Gabi'");
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
-  await expect(page.getByRole('alert').getByText(banida.erro)).toBeVisible();
+  await expect(page.getByRole('alert')).toContainText('banida');
   expect(await sessaoDe(page)).toBeNull();
 
-  await page.unroute(conta);
   await entrarNaMesa(page, 'Caio');
   await page.request.post(`${servidor.url}/api/auth/sair`, {
     headers: { Authorization: `Bearer ${await sessaoDe(page)}`, 'X-Quorbel': '1' },
@@ -164,6 +234,7 @@ test('os botões da janela respondem também com as configurações abertas, que
   await page.keyboard.press('Escape');
   await expect(mic).toHaveText('Ctrl + Shift + M');
 
+  expect(await presosNaBarra(page)).toEqual([]);
   await page.getByRole('button', { name: 'Minimizar' }).click();
   await page.getByRole('button', { name: 'Restaurar' }).click();
   await casca.avisar('janela.aoMudarEstado', false);

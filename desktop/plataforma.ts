@@ -1,3 +1,4 @@
+import { nomearPrint } from '../shared/client/colar-e-soltar.ts';
 import type { Plataforma } from '../shared/client/pagina.ts';
 import type { Bytes, DesktopStream, Imagem } from './ponte.ts';
 import { SERVIDOR, token } from './sessao.ts';
@@ -26,7 +27,7 @@ function criarAreaDeTransferencia(
       },
       async colarImagem() {
         const copiada = await area.imagem().catch(() => null);
-        return copiada && copiada.dados.length > 0 ? [comoArquivo(copiada, 'image.png')] : [];
+        return copiada && copiada.dados.length > 0 ? [nomearPrint(comoArquivo(copiada, 'image.png'))] : [];
       },
     }
   );
@@ -60,6 +61,7 @@ export function criarPlataforma(ponte: Partial<DesktopStream>) {
     pedidoInicial: () => null,
     mostrarNaoLidas: (total) => notificacoes?.naoLidas(total),
     medidaDoPalco,
+    programa: 'Quorbel',
     ociosoDoSistema: ociosoSegundos,
     areaDeTransferencia: criarAreaDeTransferencia(areaDeTransferencia),
     escolherImagem:

@@ -1,6 +1,8 @@
 import { el } from '../shared/client/dom.ts';
 import type { Pagina } from '../shared/client/pagina.ts';
 
+const DEPOIS_DE_RECUSADA_MS = 30_000;
+
 /** A conexão, na barra do topo. Um erro da página também se lê nela: aqui ninguém abre o console. */
 export function ligarSituacao({ nucleo: { casca, ligacao } }: Pagina, versao: HTMLElement): void {
   const texto = el('span');
@@ -15,7 +17,11 @@ export function ligarSituacao({ nucleo: { casca, ligacao } }: Pagina, versao: HT
   dizer('Conectando…');
   ligacao.aoMudar((situacao, recusa) => {
     if (situacao === 'online') dizer('Conectado', situacao);
-    else if (recusa) dizer(`Erro: ${recusa}`, 'erro');
+    else if (recusa) {
+      dizer(`Erro: ${recusa}`, 'erro');
+      // Sozinha ela não tentaria mais, e o aplicativo fica aberto por semanas.
+      setTimeout(ligacao.religar, DEPOIS_DE_RECUSADA_MS);
+    }
     // Enquanto as tentativas falham, o que a barra já diz continua certo.
     else if (situacao === 'reconectando…') dizer('Reconectando…', 'offline');
   });

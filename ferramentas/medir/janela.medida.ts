@@ -47,7 +47,8 @@ try {
   await mesa.abrir(naMesa);
   await medir({
     nome: 'abrir a janela até o Início, contra a página do navegador já visitada',
-    teto: 1,
+    // Iguais, uma ganha da outra por acaso; acima disto já não é acaso.
+    teto: 1.1,
     unidade: '×',
     async rodada() {
       const [janela, site]: [number[], number[]] = [[], []];

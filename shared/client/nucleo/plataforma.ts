@@ -33,6 +33,8 @@ export interface Plataforma {
   /** Escolhe e captura uma tela. */
   dialogoDaTela?: () => Promise<DialogoDaTela>;
   medidaDoPalco?: MedidaDoPalco;
+  /** De que programa é a janela da página, como a pessoa o conhece. */
+  programa?: string;
   /** O que um botão da chamada diz de si, com a tecla que faz o mesmo. */
   comAtalho?: (dica: string, acao: AcaoDaChamada) => string;
   /** Há quantos segundos ninguém mexe no computador. */
