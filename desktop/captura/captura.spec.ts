@@ -134,7 +134,8 @@ test('no Linux vai o som do programa escolhido, e a fonte pode ser escolhida pel
   const compartilhar = page
     .getByRole('region', { name: 'Chamada' })
     .getByRole('button', { name: /^Compartilhar tela/ });
-  const dialogo = page.getByRole('dialog', { name: 'Compartilhar tela' });
+  // O que se fecha ainda some devagar quando o seguinte se abre.
+  const dialogo = page.locator('.modal-fundo').getByRole('dialog', { name: 'Compartilhar tela' });
   const som = dialogo.getByLabel('Som da transmissão');
   const transmitir = dialogo.getByRole('button', { name: 'Transmitir ao vivo' });
 

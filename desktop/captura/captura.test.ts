@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { presetDeQualidade } from '../../shared/client/transmissao/qualidade.ts';
 import type { AppComSom, DesktopStream, ProgramaEmTelaCheia } from '../ponte.ts';
 import { criarAnel } from './anel.ts';
 import { criarAudioIsolado, criarRealinhamento } from './audio-isolado.ts';
 import { pidEmTelaCheia } from './fontes.ts';
+import { criarDialogoDaTela } from './index.ts';
 import { appDaJanela, preferido } from './som-linux.ts';
 import { iniciarVigia } from './vigia.ts';
 
@@ -163,4 +165,12 @@ test('um som de cada vez, e quem desiste na espera não deixa nada aberto', asyn
   const [[nome, aoSair] = []] = vi.mocked(addEventListener).mock.calls;
   (aoSair as () => void)();
   expect([nome, ...abertas]).toEqual(['pagehide']);
+});
+
+test('fora do aplicativo não há o que escolher, e isso se diz', () => {
+  const [aviso, aoFechar] = [vi.fn(), vi.fn()];
+  const opcoes = { aviso, aoFechar, entrarNaVoz: async () => true, aoEscolher() {} };
+  criarDialogoDaTela({}).abrirDialogoDaTela(presetDeQualidade(720, 30), opcoes);
+  expect(aviso).toHaveBeenCalledWith('Abra pelo app do Quorbel para transmitir.', true);
+  expect(aoFechar).toHaveBeenCalledOnce();
 });
