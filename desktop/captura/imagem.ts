@@ -32,7 +32,7 @@ export function criarImagem(fonte: string, ajustes: AjustesDaTela, { wayland }: 
       // Sem outra trilha ao lado, o navegador abaixaria a própria captura, que depois não se levanta.
       copia = trilha.clone();
       await trilha
-        .applyConstraints(limitesDaCaptura(ajustes, trilha.getSettings()))
+        .applyConstraints(limitesDaCaptura(ajustes))
         .catch((erro) => anotarFalha('a captura ficou maior', erro));
     }
     return trilha;

@@ -74,12 +74,9 @@ export function presetDeQualidade(altura: number | string, fps: number | string)
 }
 
 /** Os limites de uma qualidade para uma captura já aberta. */
-export const limitesDaCaptura = (
-  { outputHeight, maxFramerate }: AjustesDaTela,
-  { aspectRatio = 1 }: MediaTrackSettings,
-): MediaTrackConstraints => ({
-  // Três monitores lado a lado são largos demais para uma placa de vídeo codificar.
-  ...(aspectRatio > 4 && { width: { max: 4 * outputHeight } }),
+export const limitesDaCaptura = ({ outputHeight, maxFramerate }: AjustesDaTela) => ({
+  // Sem largura, a imagem encolhe para caber na forma da tela em que a página está, que pode não ser a transmitida.
+  width: { max: 4 * outputHeight },
   height: { max: outputHeight },
   frameRate: { ideal: maxFramerate, max: maxFramerate },
 });

@@ -182,7 +182,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     if (fluxo && trilha) {
       trilha.contentHint = contentHint;
       await trilha
-        .applyConstraints(limitesDaCaptura(ajustes, trilha.getSettings()))
+        .applyConstraints(limitesDaCaptura(ajustes))
         .catch((erro) => anotarFalha('a captura ficou com os limites de antes', erro));
       await capturarDeNovo(fluxo);
     }
