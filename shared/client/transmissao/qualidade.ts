@@ -73,7 +73,7 @@ export function presetDeQualidade(altura: number | string, fps: number | string)
   };
 }
 
-/** Os limites de uma qualidade para uma captura já aberta. */
+/** O que uma qualidade pede da captura, ao abri-la e com ela aberta. */
 export const limitesDaCaptura = ({ outputHeight, maxFramerate }: AjustesDaTela) => ({
   // Sem largura, a imagem encolhe para caber na forma da tela em que a página está, que pode não ser a transmitida.
   width: { max: 4 * outputHeight },
