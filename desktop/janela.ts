@@ -24,16 +24,21 @@ function ligarBotoes({ minimizar, maximizar, fechar, maximizada, aoMudarEstado }
   }
   // A casca soma o que arrasta a janela e o que não arrasta na ordem da página: a faixa vem antes de tudo.
   document.body.before(el('div', { class: 'arrastar' }));
-  // Fora do corpo da página: um diálogo deixa tudo o que está nele à espera, e a janela responde sempre.
-  document.documentElement.append(
-    el(
-      'div',
-      { class: 'janela', role: 'group', 'aria-label': 'Janela' },
-      botao('minimizar', 'Minimizar', MINIMIZAR, minimizar),
-      tamanho,
-      botao('fechar', 'Fechar (o Quorbel continua nos ícones ocultos)', FECHAR, fechar),
-    ),
+  const botoes = el(
+    'div',
+    { class: 'janela', role: 'group', 'aria-label': 'Janela' },
+    botao('minimizar', 'Minimizar', MINIMIZAR, minimizar),
+    tamanho,
+    botao('fechar', 'Fechar (o Quorbel continua nos ícones ocultos)', FECHAR, fechar),
   );
+  // Fora do corpo da página: um diálogo deixa tudo o que está nele à espera, e a janela responde sempre. Um que é do
+  // próprio navegador, como o de uma chamada, só deixa responder o que está dentro dele.
+  const porNaFrente = () => (document.querySelector('dialog:modal') ?? document.documentElement).append(botoes);
+  porNaFrente();
+  new MutationObserver((mudancas) => {
+    const mexidos = mudancas.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]);
+    if (mexidos.some((no) => no instanceof HTMLDialogElement)) porNaFrente();
+  }).observe(document.body, { childList: true });
   // O sistema também a maximiza, por um gesto ou uma tecla.
   aoMudarEstado(pintar);
   maximizada().then(pintar, () => {});

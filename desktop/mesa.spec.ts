@@ -247,6 +247,26 @@ test('os botões da janela respondem também com as configurações abertas, que
   await expect(page.getByRole('dialog')).toBeHidden();
 });
 
+test('uma chamada toca por cima de tudo, menos dos botões da janela', async ({ browser, page }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const casca = await mesa.abrir(page);
+  await entrarNaMesa(page, 'Bia');
+  const codigo = await page.locator('#eu-codigo').textContent();
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { alvo: `Bia${codigo}` });
+  await page.getByRole('button', { name: /^Pendente/ }).click();
+  await page.getByRole('button', { name: /^Aceitar/ }).click();
+  await ana.getByRole('button', { name: /^Ligar/ }).click();
+
+  const chamada = page.getByRole('alertdialog', { name: 'Chamada recebida' });
+  await expect(chamada).toBeVisible();
+  await page.getByRole('button', { name: 'Minimizar' }).click();
+  expect(casca.pedidos('janela.minimizar')).toHaveLength(1);
+  await chamada.getByRole('button', { name: 'Aceitar' }).click();
+  await expect(ana.getByRole('region', { name: 'Chamada com' })).toContainText('Em chamada');
+  await page.getByRole('button', { name: 'Minimizar' }).click();
+  expect(casca.pedidos('janela.minimizar')).toHaveLength(2);
+});
+
 test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada fecha sem perguntar', {
   tag: '@tempo-real',
 }, async ({ browser, page }) => {

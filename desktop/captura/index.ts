@@ -12,7 +12,7 @@ export function criarDialogoDaTela(ponte: Partial<DesktopStream>): DialogoDaTela
   let peloSistema = ponte.plataforma?.wayland === true;
 
   return {
-    abrirDialogoDaTela(ajustes, { aviso, entrarNaVoz, aoEscolher, aoFechar }) {
+    abrirDialogoDaTela(ajustes, { aviso, entrarNaVoz, aoEscolher, aoFechar, sinal }) {
       if (!ponte.listSources) {
         aviso('Abra pelo app do Quorbel para transmitir.', true);
         aoFechar();
@@ -31,10 +31,11 @@ export function criarDialogoDaTela(ponte: Partial<DesktopStream>): DialogoDaTela
         abrirSeletor(ponte, {
           ajustes,
           peloSistema,
+          sinal,
           aoDesistir: aoFechar,
           async aoEscolher({ fonte: marcada, somLinux }) {
             const fonte = marcada ?? (await escolherPeloSistema());
-            if (!marcada && !peloSistema) return perguntar();
+            if (!marcada && !peloSistema && !sinal?.aborted) return perguntar();
             aoFechar();
             if (fonte) aoEscolher(transmitir(ponte, fonte, { ajustes, somLinux, isolado, aviso, entrarNaVoz }));
           },

@@ -119,13 +119,15 @@ interface OpcoesDoSeletor {
   ajustes: AjustesDaTela;
   /** O sistema tem a própria janela para escolher. */
   peloSistema: boolean;
+  /** Fecha o diálogo. */
+  sinal: AbortSignal | undefined;
   aoEscolher: (escolha: Escolha) => void;
   aoDesistir: () => void;
 }
 
 /** O que vai ao ar, com que som e em que qualidade. */
 export function abrirSeletor(ponte: Partial<DesktopStream>, opcoes: OpcoesDoSeletor): void {
-  const { ajustes, peloSistema, aoEscolher, aoDesistir } = opcoes;
+  const { ajustes, peloSistema, sinal, aoEscolher, aoDesistir } = opcoes;
   const linux = ponte.plataforma?.linux === true;
   const qualidade = qualidadeDe(ajustes);
   const som = linux ? criarEscolhaDeSomLinux(ponte.audioLinux) : null;
@@ -185,5 +187,6 @@ export function abrirSeletor(ponte: Partial<DesktopStream>, opcoes: OpcoesDoSele
     ...(grade && { classe: 'fontes' }),
     aoFechar: () => (escolha ? aoEscolher(escolha) : aoDesistir()),
   });
+  sinal?.addEventListener('abort', fechar);
   grade?.abrir();
 }

@@ -156,6 +156,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     pintarExpandir();
   }
   pintarExpandir();
+  palco.addEventListener('close', recolher);
   // Na captura, antes de a conversa levar este Esc ao Início.
   document.addEventListener(
     'keydown',

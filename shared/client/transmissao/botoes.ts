@@ -2,6 +2,7 @@ import { botao, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { aoPedirMenu, soToca } from '../ui/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 
 /** O segundo clique de um duplo não desfaz o primeiro. */
@@ -14,7 +15,7 @@ interface OpcoesDosBotoes {
   podeCompartilhar: boolean;
   alternarTela: (onde?: { aqui: true }) => unknown;
   alternarCamera: () => unknown;
-  /** Com o outro botão do mouse, escolhe qual. */
+  /** Com o outro botão do mouse, ou segurando, escolhe qual. */
   escolherCamera: () => unknown;
 }
 
@@ -24,17 +25,11 @@ export function ligarBotoes({ plataforma, pagina, casca }: Nucleo, opcoes: Opcoe
   const { estado } = pagina;
   const tela = (id: string) =>
     botao(icone(ICONES.tela), soUmaVez(alternarTela), { class: 'btn-icone', id, hidden: !podeCompartilhar });
-  const camera = (id: string) =>
-    el('button', {
-      type: 'button',
-      class: 'btn-icone',
-      id,
-      onclick: soUmaVez(alternarCamera),
-      oncontextmenu(evento: Event) {
-        evento.preventDefault();
-        escolherCamera();
-      },
-    });
+  function camera(id: string): HTMLElement {
+    const dela = el('button', { type: 'button', class: 'btn-icone', id, onclick: soUmaVez(alternarCamera) });
+    aoPedirMenu(dela, escolherCamera);
+    return dela;
+  }
   const cameras = { '': camera('btn-camera'), '-topo': camera('btn-camera-topo') };
   const telas = { '': tela('btn-transmitir-voz'), '-topo': tela('btn-transmitir-voz-topo') };
   voz.acrescentarBotoes((onde) => [cameras[onde], telas[onde]]);
@@ -53,11 +48,12 @@ export function ligarBotoes({ plataforma, pagina, casca }: Nucleo, opcoes: Opcoe
       botao.classList.toggle('ativo', noAr);
       dizerNoBotao(botao, plataforma.comAtalho?.(dica, 'transmitir') ?? dica);
     }
+    const gesto = soToca() ? 'segure' : 'botão direito';
     for (const botao of Object.values(cameras)) {
       botao.classList.toggle('ativo', ligada);
       botao.replaceChildren(icone(ligada ? ICONES.camera : ICONES.cameraDesligada));
-      if (ligada) dizerNoBotao(botao, 'Desligar câmera (botão direito: trocar de câmera)');
-      else dizerNoBotao(botao, 'Ligar câmera (botão direito: escolher a câmera)');
+      if (ligada) dizerNoBotao(botao, `Desligar câmera (${gesto}: trocar de câmera)`);
+      else dizerNoBotao(botao, `Ligar câmera (${gesto}: escolher a câmera)`);
     }
     rotulo.textContent = noAr ? 'Parar' : 'Transmitir tela';
     naConversa.classList.toggle('perigo', noAr);

@@ -29,16 +29,18 @@ export interface OpcoesDoDialogo {
   entrarNaVoz: () => Promise<boolean>;
   aoEscolher: (tela: TelaEscolhida) => void;
   aoFechar: () => void;
+  /** Fecha o diálogo. */
+  sinal?: AbortSignal;
 }
 
 /** O que se escolhe antes de o navegador perguntar qual tela. */
 export function abrirDialogoDaTela(
   ajustes: AjustesDaTela,
-  { aviso, aoEscolher, aoFechar }: Omit<OpcoesDoDialogo, 'entrarNaVoz'>,
+  { aviso, aoEscolher, aoFechar, sinal }: Omit<OpcoesDoDialogo, 'entrarNaVoz'>,
 ): void {
   const som = criarEscolhaDeSom();
   const qualidade = qualidadeDe(ajustes);
-  modal({
+  const fechar = modal({
     titulo: 'Compartilhar tela',
     sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
     conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),
@@ -59,6 +61,7 @@ export function abrirDialogoDaTela(
     ],
     aoFechar,
   });
+  sinal?.addEventListener('abort', fechar);
 }
 
 export interface DialogoDaTela {

@@ -5,6 +5,7 @@ import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
 import { anotarFalha } from './falhas.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
 import { carregar, limitesDaCaptura, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
+import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 
 const FONTE_MAX = 60;
 
@@ -84,32 +85,40 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       return;
     }
     dialogoAberto = true;
+    const saiu = vigiarSaidaDaVoz(pagina);
+    const desistencia = new AbortController();
+    const pararDeOlhar = pagina.observar(['chamada'], () => saiu() && desistencia.abort());
     const aoFechar = () => {
       dialogoAberto = false;
+      pararDeOlhar();
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
     const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
-    if (!sala || !modulo) aoFechar();
-    else {
-      modulo.abrirDialogoDaTela(ajustes, {
-        aviso,
-        aoFechar,
-        entrarNaVoz: () => entrarNaVoz(sala),
-        aoEscolher: (escolhida) => comecar(sala, escolhida),
-      });
+    if (!sala || !modulo || saiu()) {
+      aoFechar();
+      return;
     }
+    modulo.abrirDialogoDaTela(ajustes, {
+      aviso,
+      aoFechar,
+      entrarNaVoz: () => entrarNaVoz(sala, saiu),
+      aoEscolher: (escolhida) => comecar(sala, escolhida, saiu),
+      sinal: desistencia.signal,
+    });
   }
 
   /** Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não. */
-  const entrarNaVoz = async (salaId: string): Promise<boolean> =>
-    estado.chamada.salaId === salaId || salaAtual() !== salaId || voz.garantirParaTransmitir();
+  const entrarNaVoz = async (salaId: string, desistiu: () => boolean): Promise<boolean> =>
+    !desistiu() &&
+    (estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir())) &&
+    !desistiu();
 
-  async function comecar(salaId: string, escolhida: TelaEscolhida): Promise<void> {
+  async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
     tela = escolhida;
     try {
       const captura = await escolhida.captura;
-      if (captura) await porNoAr(salaId, captura, escolhida);
+      if (captura) await porNoAr(salaId, captura, escolhida, () => saiu() || tela !== escolhida);
     } finally {
       comecando = false;
       if (!noAr.transmissao) {
@@ -127,14 +136,17 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     });
   }
 
-  async function porNoAr(salaId: string, captura: MediaStream, escolhida: TelaEscolhida): Promise<void> {
-    const { fonte, completarSom, aoIrAoAr } = escolhida;
+  /** `desistiu` diz se a pessoa saiu da voz ou da conta: pergunta-se depois de cada espera. */
+  async function porNoAr(
+    salaId: string,
+    captura: MediaStream,
+    { fonte, completarSom, aoIrAoAr }: TelaEscolhida,
+    desistiu: () => boolean,
+  ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
-    /** Durante cada espera a pessoa pode ter saído da conta. */
-    const vale = () => tela === escolhida;
-    const pronta = vale() && (await entrarNaVoz(salaId)) && vale();
+    const pronta = await entrarNaVoz(salaId, desistiu);
     const semSom = pronta ? await completarSom(captura) : null;
-    if (!trilha || !pronta || !vale()) {
+    if (!trilha || !pronta || desistiu()) {
       pararTrilhas(captura);
       return;
     }
@@ -145,7 +157,10 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       titulo: estado.eu?.usuario ?? '',
       fonte: fonte?.slice(0, FONTE_MAX) ?? nomeDaFonte(trilha),
     });
-    if (!vale()) return;
+    if (desistiu()) {
+      noAr.encerrar();
+      return;
+    }
     if (!resposta.ok) {
       aviso(resposta.erro || 'Não consegui iniciar a transmissão.', true);
       return;
