@@ -76,11 +76,8 @@ export function shutdown(sinal: string): void {
     const ociosas = setInterval(() => server.closeIdleConnections(), 50);
     await io.close();
     clearInterval(ociosas);
-    try {
-      db.close();
-    } catch {
-      // O que importava já está gravado.
-    }
+    // O que importava já está gravado.
+    await montagem.fecharBanco().catch(() => {});
     log('info', 'encerrado');
     process.exit(0);
   }, SAIDA_DOS_CLIENTES_MS);

@@ -1,4 +1,5 @@
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { ligarSetas } from '../membros/setas.ts';
@@ -22,7 +23,7 @@ export const abaQuemTem: Aba = (area, edicao) => {
   const { tela, cargo, pode } = edicao;
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     desenhar(true);
   });
   const abrir = () => adicionarMembros(edicao);
@@ -102,7 +103,7 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
     sub: `Escolha quem vai ganhar o cargo ${nome}.`,
     campos: [
       busca('Procurar membros', (texto) => {
-        procurado = texto.toLowerCase();
+        procurado = dobrar(texto);
         mostrar();
       }),
       lista,

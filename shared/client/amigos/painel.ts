@@ -1,3 +1,4 @@
+import { dobrar } from '../../regras/texto.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
@@ -138,7 +139,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       lista.replaceChildren(...esqueleto());
       return;
     }
-    const achadas = quem(amizades).filter(({ pessoa }) => tagDe(pessoa).toLowerCase().includes(procurado));
+    const achadas = quem(amizades).filter(({ pessoa }) => dobrar(tagDe(pessoa)).includes(procurado));
     titulo.textContent = `${nome} — ${achadas.length}`;
     titulo.hidden = achadas.length === 0;
     const tinhaFoco = lista.contains(document.activeElement);
@@ -189,7 +190,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       return;
     }
     const procurar = (texto: string) => {
-      procurado = texto.toLowerCase();
+      procurado = dobrar(texto);
       desenharLista();
     };
     corpo.replaceChildren(busca('Buscar', procurar, 'Buscar amigos'), titulo, lista);
