@@ -87,7 +87,9 @@ export function juntarEscritas(io: Server, tentar: Funil['tentar']): void {
     // A biblioteca chama a cada pacote novo, e quando o transporte volta a aceitar o que ficou.
     linha.flush = () => {
       if (fila.has(linha)) return;
-      if (linha.writeBuffer.every(podeEsperar)) semPressa(linha);
+      // De quem já espera só o último é novidade: numa sala cheia juntam-se centenas.
+      const novos = esperando.has(linha) ? linha.writeBuffer.slice(-1) : linha.writeBuffer;
+      if (novos.every(podeEsperar)) semPressa(linha);
       else naVez(linha);
     };
   });

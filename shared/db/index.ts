@@ -12,6 +12,7 @@ import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
 import type { Migracao } from './migracoes/tipos.ts';
+import { vigiarConversas } from './vigiar-conversas.ts';
 import { vigiarDoadores } from './vigiar-doadores.ts';
 import { vigiarPosts } from './vigiar-posts.ts';
 
@@ -74,6 +75,7 @@ function comConsultasGuardadas(db: Database.Database): Banco {
     versaoDasPessoas: vigiarPessoas(db, versaoDosOutros),
     versaoDosOutros,
     aoMudarPost: vigiarPosts(db),
+    aoMudarConversa: vigiarConversas(db),
     versaoDosDoadores: vigiarDoadores(db),
     close: () => {
       db.close();
