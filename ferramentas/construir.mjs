@@ -37,9 +37,20 @@ const SERVIDOR = {
   sourcemap: true,
 };
 
+/** O que vale para toda página, venha ela do servidor ou do disco. */
+export const DE_PAGINA = {
+  ...COMUM,
+  splitting: true,
+  format: 'esm',
+  platform: 'browser',
+  target: ['chrome111', 'firefox128', 'safari16.4'],
+  minify: true,
+  external: ['*.woff2', '*.png', '*.svg', '*.webp'],
+};
+
 /** O nome de cada peça muda com o conteúdo: uma página antiga nunca recebe o código de outra versão. */
 const paginas = ({ desenvolvendo }) => ({
-  ...COMUM,
+  ...DE_PAGINA,
   sourcemap: desenvolvendo,
   entryPoints: entradasDasPaginas(),
   outbase: 'public',
@@ -56,12 +67,6 @@ const paginas = ({ desenvolvendo }) => ({
       comprimir: !desenvolvendo,
     }),
   ],
-  splitting: true,
-  format: 'esm',
-  platform: 'browser',
-  target: ['chrome111', 'firefox128', 'safari16.4'],
-  minify: true,
-  external: ['*.woff2', '*.png', '*.svg', '*.webp'],
 });
 
 /** Constrói servidor e páginas em `dist/`; `aoMudar` liga a vigia e é chamada depois de cada nova construção. */

@@ -59,11 +59,11 @@ export function montar(
   const salas = new Salas(db, { procurar: busca?.procurar });
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
-  const comunidade = new Comunidade(db, { contas, salas });
+  const comunidade = new Comunidade(db, { contas, salas, fotosPorPessoa: config.fotosPorPessoa });
   const feedbacks = new Feedbacks(db);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
-  const anexos = new Anexos(db, pasta('anexos'));
+  const anexos = new Anexos(db, { ...pasta('anexos'), porPessoa: config.arquivosPorPessoa });
   const midia = new Midia(pasta('midia'));
   const figurinhas = new Figurinhas(db, pasta('figurinhas'));
   const sons = new Sons(db, pasta('sons'));

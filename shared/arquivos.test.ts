@@ -15,6 +15,7 @@ import { criarCenario, dizer } from '../testes/cenario.ts';
 import { Anexos, COTA_CHEIA, LIMITES, limparNome, normalizarTipo, resolverTipo } from './anexos/index.ts';
 import { Pasta } from './arquivos.ts';
 import { Figurinhas } from './figurinhas.ts';
+import { limparArquivo } from './formatos/index.ts';
 import { Midia } from './midia.ts';
 
 let raiz: string;
@@ -26,6 +27,13 @@ afterEach(() => rmSync(raiz, { recursive: true }));
 const bytes = (comeco: string, tamanho = 32) => Buffer.concat([Buffer.from(comeco, 'latin1'), Buffer.alloc(tamanho)]);
 const PNG = bytes('\x89PNG\r\n\x1a\n');
 const JPEG = bytes('\xff\xd8\xff');
+
+/** Um arquivo que acabou de chegar. */
+function chegar(pasta: { temporario(): string }, conteudo: Buffer) {
+  const temporario = pasta.temporario();
+  writeFileSync(temporario, conteudo);
+  return limparArquivo(temporario);
+}
 
 test('nenhum caminho guardado sai da pasta, nem para uma vizinha de nome parecido', () => {
   mkdirSync(join(raiz, 'midia-de-outro'));
@@ -87,21 +95,20 @@ test('um anexo cabe na cota, expira em 30 dias e some se ninguém o usa', async 
   sala('t');
   let agora = 0;
   const anexos = new Anexos(db, { raiz, now: () => agora });
-  const enviar = (conteudo: Buffer, salaId = 's') => {
-    const temporario = anexos.temporario();
-    writeFileSync(temporario, conteudo);
-    return anexos.guardarArquivo({ salaId, usuarioId: 'dona', nome: 'a.png', temporario });
+  const enviar = async (conteudo: Buffer, salaId = 's') => {
+    const limpo = await chegar(anexos, conteudo);
+    return anexos.guardarArquivo({ salaId, usuarioId: 'dona', nome: 'a.png', ...limpo });
   };
-  const primeiro = enviar(PNG);
+  const primeiro = await enviar(PNG);
   if (!primeiro.ok) throw new Error(primeiro.erro);
   expect(readFileSync(anexos.caminho(primeiro.anexo))).toEqual(PNG);
   expect(salas.mensagens.enviarMensagem('s', 'dona', '', primeiro.anexo.id).ok).toBe(true);
-  expect(dizer(enviar(Buffer.alloc(0)), 'anexo')).toBe('Arquivo vazio.');
+  expect(dizer(await enviar(Buffer.alloc(0)), 'anexo')).toBe('Arquivo vazio.');
 
   db.prepare('UPDATE anexos SET tamanho = ?').run(LIMITES.porSala - PNG.length);
-  expect(enviar(PNG).ok).toBe(true);
-  expect(dizer(enviar(Buffer.from('x')), 'anexo')).toBe(COTA_CHEIA);
-  expect(() => enviar(PNG, 'não existe')).toThrow();
+  expect((await enviar(PNG)).ok).toBe(true);
+  expect(dizer(await enviar(Buffer.from('x')), 'anexo')).toBe(COTA_CHEIA);
+  await expect(enviar(PNG, 'não existe')).rejects.toThrow();
   expect(readdirSync(join(raiz, '.tmp'))).toEqual([]);
 
   agora = 3_600_001;
@@ -127,16 +134,15 @@ test('um arquivo que não pôde ir para o lugar dele não ocupa a cota nem deixa
   sala('t');
   const anexos = new Anexos(db, { raiz });
   const figurinhas = new Figurinhas(db, { raiz });
-  const enviar = (salaId: string) => {
-    const temporario = anexos.temporario();
-    writeFileSync(temporario, PNG);
-    return anexos.guardarArquivo({ salaId, usuarioId: 'dona', nome: 'a.png', temporario });
+  const enviar = async (salaId: string) => {
+    const limpo = await chegar(anexos, PNG);
+    return anexos.guardarArquivo({ salaId, usuarioId: 'dona', nome: 'a.png', ...limpo });
   };
-  const origem = enviar('s');
+  const origem = await enviar('s');
   if (!origem.ok) throw new Error(origem.erro);
   // No lugar da pasta da sala há um arquivo.
   writeFileSync(join(raiz, 't'), '');
-  expect(() => enviar('t')).toThrow();
+  await expect(enviar('t')).rejects.toThrow();
   await expect(anexos.copiarPara(origem.anexo, 't', 'dona')).rejects.toThrow();
   const figurinha = { usuarioId: 'dona', nome: 'a', nomeArquivo: 'a.png', tipoBruto: 'image/png', conteudo: PNG };
   expect(() => figurinhas.guardar({ ...figurinha, salaId: 't' })).toThrow();
@@ -189,9 +195,9 @@ test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a ant
   expect(midia.guardarAvatar(JPEG, 'image/jpeg', antigo.caminho).ok).toBe(true);
   expect(readdirSync(join(raiz, 'perfil'))).toHaveLength(1);
   expect([midia.tipoDe('a/b.JPG'), midia.tipoDe('a/b.svg')]).toEqual(['image/jpeg', 'application/octet-stream']);
-  expect(dizer(midia.guardarFotoDePost(midia.temporario(), 'image/png'), 'tipo')).toBe(
-    'Não consegui receber a imagem.',
-  );
+  expect(
+    dizer(midia.guardarFotoDePost({ temporario: midia.temporario(), bytes: 0, pixels: 0 }, 'image/png'), 'tipo'),
+  ).toBe('Não consegui receber a imagem.');
 });
 
 test('uma figurinha tem nome próprio na sala e o formato que diz ter', () => {

@@ -23,6 +23,17 @@ const DESTE_PROCESSO = randomBytes(4).toString('hex');
 
 export const DISCO_CHEIO = 'O servidor está sem espaço para guardar arquivos agora. Tente mais tarde.';
 
+/** Quanto ainda cabe, e o que dizer do que passa disso. */
+export interface Lugar {
+  livre: number;
+  cheio: string;
+}
+
+const MIB = 1024 ** 2;
+/** Um limite como as pessoas o leem. */
+export const porExtenso = (bytes: number): string =>
+  bytes % (1024 * MIB) === 0 ? `${bytes / 1024 / MIB} GB` : `${bytes / MIB} MB`;
+
 /** O nome de um arquivo guardado: nada que uma pessoa escreva chega ao disco. */
 export const nomeAoAcaso = (bytes: number): string => randomBytes(bytes).toString('base64url');
 
@@ -97,9 +108,16 @@ export class Pasta {
     return bavail * bsize - bytes > this.reservaBytes;
   }
 
-  /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele. */
-  temporario(): string {
-    return join(this.raiz, PASTA_TMP, DESTE_PROCESSO + randomBytes(8).toString('hex'));
+  /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele, que diz quem o manda. */
+  temporario(dono = ''): string {
+    return join(this.raiz, PASTA_TMP, DESTE_PROCESSO + randomBytes(8).toString('hex') + (dono && `.${dono}`));
+  }
+
+  /** Quanto já chegou dos outros arquivos que a pessoa manda agora: no disco, vale tanto quanto o que já está guardado. */
+  chegandoDe(dono: string, alem: string): number {
+    return this.temporarios()
+      .filter((caminho) => caminho.endsWith(`.${dono}`) && caminho !== alem)
+      .reduce((total, caminho) => total + (statSync(caminho, { throwIfNoEntry: false })?.size ?? 0), 0);
   }
 
   /** O que uma queda deixou pela metade. Só sai o que parou: a versão anterior ainda pode estar recebendo ao lado. */
@@ -114,13 +132,14 @@ export class Pasta {
     this.removerTemporarios((caminho) => basename(caminho).startsWith(DESTE_PROCESSO));
   }
 
-  private removerTemporarios(sai: (caminho: string) => boolean): void {
+  private temporarios(): string[] {
+    const pasta = join(this.raiz, PASTA_TMP);
     // Alguém pode ter levado a pasta de dados embora com o servidor no ar.
-    if (!existsSync(join(this.raiz, PASTA_TMP))) return;
-    for (const nome of readdirSync(join(this.raiz, PASTA_TMP))) {
-      const relativo = join(PASTA_TMP, nome);
-      if (sai(this.caminho(relativo))) this.remover(relativo);
-    }
+    return existsSync(pasta) ? readdirSync(pasta).map((nome) => join(pasta, nome)) : [];
+  }
+
+  private removerTemporarios(sai: (caminho: string) => boolean): void {
+    for (const caminho of this.temporarios()) if (sai(caminho)) this.remover(caminho);
   }
 }
 

@@ -56,6 +56,9 @@ export function loadConfig(env: Ambiente = process.env) {
     dbPath: texto('DB_PATH', './dados/quorbel.db'),
     /** O que os arquivos deixam livre no disco para o banco. */
     reservaBytes: inteiro('RESERVA_DISCO_MB', 512) * 1024 ** 2,
+    /** Quanto uma pessoa pode ter no servidor: os arquivos do chat, e as fotos das publicações, que não expiram. */
+    arquivosPorPessoa: inteiro('ARQUIVOS_POR_PESSOA_MB', 2048) * 1024 ** 2,
+    fotosPorPessoa: inteiro('FOTOS_POR_PESSOA_MB', 2048) * 1024 ** 2,
     nodeEnv: texto('NODE_ENV', 'development'),
     socketPath: texto('SOCKET_PATH', '/socket.io'),
     trustProxy: sim('TRUST_PROXY', true),

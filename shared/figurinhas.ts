@@ -1,8 +1,10 @@
 import { Acervo, type ArquivoRecebido, type LinhaDeAcervo, type OpcoesDoAcervo } from './acervo.ts';
 import { extensaoDe, JPEG, nomeLimpo, semParametros, type TipoDeArquivo, WEBP } from './arquivos.ts';
 import type { Banco } from './db/banco.ts';
+import { limparConteudo } from './formatos/index.ts';
 import type { Figurinha } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
+import { PIXELS_MAX, pixelsDemais } from './regras/imagens.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */
@@ -59,6 +61,12 @@ export class Figurinhas extends Acervo<LinhaDeAcervo> {
       .prepare<LinhaDeAcervo>('SELECT * FROM figurinhas WHERE sala_id = ? ORDER BY criado_em DESC, id')
       .all(salaId)
       .map(Figurinhas.publico);
+  }
+
+  protected override conferir(arquivo: ArquivoRecebido) {
+    const conferida = super.conferir(arquivo);
+    if (!conferida.ok || limparConteudo(conferida.conteudo) <= PIXELS_MAX.aVista) return conferida;
+    return falha(pixelsDemais(PIXELS_MAX.aVista));
   }
 
   guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {

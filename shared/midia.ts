@@ -5,6 +5,7 @@ import {
   GIF,
   JPEG,
   lerCabeca,
+  MENOR_ARQUIVO,
   nomeAoAcaso,
   Pasta,
   PNG,
@@ -13,7 +14,9 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
+import { type ArquivoLimpo, limparConteudo } from './formatos/index.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
+import { PIXELS_MAX, pixelsDemais } from './regras/imagens.ts';
 
 const MIB = 1024 ** 2;
 export const LIMITES = { tamanho: 2 * MIB, arteLoja: 32 * MIB } as const;
@@ -23,7 +26,8 @@ export const TIPOS: ReadonlyMap<string, TipoDeArquivo> = new Map([
   ['image/webp', WEBP],
   ['image/gif', GIF],
 ]);
-const CABECA = 4096;
+/** Numa foto de celular, o tamanho da imagem vem depois de tudo o que ele anotou. */
+const COMECO = 512 * 1024;
 
 const PASTAS = ['perfil', 'sala', 'capa', 'post', 'loja'] as const;
 type PastaDeMidia = (typeof PASTAS)[number];
@@ -34,12 +38,21 @@ export function normalizarTipoImagem(tipoBruto: unknown): string | undefined {
   return TIPOS.has(tipo) ? tipo : undefined;
 }
 
+interface Chegada {
+  cabeca: Buffer;
+  tipoBruto: unknown;
+  pixels: number;
+  pixelsMax?: number;
+}
+
 /** O tipo que os bytes provam, ou por que a imagem não serve. */
-function conferir(tipoBruto: unknown, cabeca: Buffer): Resultado<{ tipo: string; extensao: string }> {
+function conferir(chegada: Chegada): Resultado<{ tipo: string; extensao: string }> {
+  const { cabeca, tipoBruto, pixels, pixelsMax = PIXELS_MAX.aVista } = chegada;
   const tipo = normalizarTipoImagem(tipoBruto);
   const conhecido = TIPOS.get(tipo ?? '');
   if (!tipo || !conhecido) return falha('Envie uma imagem PNG, JPEG, WebP ou GIF.');
   if (!temAssinatura(conhecido, cabeca)) return falha('O conteúdo do arquivo não corresponde a uma imagem.');
+  if (pixels > pixelsMax) return falha(pixelsDemais(pixelsMax));
   return { ok: true, tipo, extensao: conhecido.extensao };
 }
 
@@ -61,8 +74,8 @@ export class Midia {
     return this.pasta.raiz;
   }
 
-  temporario(): string {
-    return this.pasta.temporario();
+  temporario(dono?: string): string {
+    return this.pasta.temporario(dono);
   }
 
   guardar(
@@ -74,7 +87,7 @@ export class Midia {
   ): ImagemGuardada {
     if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Imagem vazia.');
     if (conteudo.length > limite) return falha(`Imagem grande demais (máximo ${limite / MIB} MB).`);
-    const conferido = conferir(tipoBruto, conteudo);
+    const conferido = conferir({ cabeca: conteudo, tipoBruto, pixels: limparConteudo(conteudo) });
     if (!conferido.ok) return conferido;
     if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
     const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
@@ -84,22 +97,28 @@ export class Midia {
   }
 
   /** Por que um arquivo que ainda chega não vai servir; nada se o começo dele é o de uma imagem. */
-  recusaDoComeco(temporario: string, tipoBruto: unknown): string | null {
-    const conferido = conferir(tipoBruto, lerCabeca(temporario, CABECA));
+  recusaDoComeco(temporario: string, tipoBruto: unknown, pixelsMax?: number): string | null {
+    const cabeca = lerCabeca(temporario, COMECO);
+    const conferido = conferir({ cabeca, tipoBruto, pixels: limparConteudo(cabeca), pixelsMax });
     return conferido.ok ? null : conferido.erro;
   }
 
   /** Fica com um arquivo que já está no disco, de qualquer tamanho. */
-  adotar(pasta: PastaDeMidia, temporario: string, tipoBruto: unknown): ImagemGuardada {
+  adotar(
+    pasta: PastaDeMidia,
+    { temporario, pixels }: ArquivoLimpo,
+    tipoBruto: unknown,
+    pixelsMax?: number,
+  ): ImagemGuardada {
     try {
       let cabeca: Buffer;
       try {
-        cabeca = lerCabeca(temporario, CABECA);
+        cabeca = lerCabeca(temporario, MENOR_ARQUIVO);
       } catch {
         return falha('Não consegui receber a imagem.');
       }
       if (cabeca.length === 0) return falha('Imagem vazia.');
-      const conferido = conferir(tipoBruto, cabeca);
+      const conferido = conferir({ cabeca, tipoBruto, pixels, pixelsMax });
       if (!conferido.ok) return conferido;
       const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
       try {
@@ -129,12 +148,12 @@ export class Midia {
     return this.guardar('loja', conteudo, tipoBruto, anterior, LIMITES.arteLoja);
   }
 
-  guardarFotoDePost(temporario: string, tipoBruto: unknown): ImagemGuardada {
-    return this.adotar('post', temporario, tipoBruto);
+  guardarFotoDePost(limpo: ArquivoLimpo, tipoBruto: unknown, pixelsMax?: number): ImagemGuardada {
+    return this.adotar('post', limpo, tipoBruto, pixelsMax);
   }
 
-  adotarArteLoja(temporario: string, tipoBruto: unknown): ImagemGuardada {
-    return this.adotar('loja', temporario, tipoBruto);
+  adotarArteLoja(limpo: ArquivoLimpo, tipoBruto: unknown): ImagemGuardada {
+    return this.adotar('loja', limpo, tipoBruto);
   }
 
   tipoDe(caminho: string): string {

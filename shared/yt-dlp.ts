@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { Socket } from 'node:net';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
+import { porLinha } from './linhas.ts';
 import { ehRegistro, type Registro } from './protocolo/campos.ts';
 
 /** Os endereços do YouTube. O yt-dlp nunca busca outro a pedido de ninguém. */
@@ -98,24 +97,15 @@ export interface Rodada {
 interface ComoRodar {
   aoLinha: (linha: string) => void;
   aoAviso?: (linha: string) => void;
+  /** O que vale só para este programa, por cima do ambiente daqui. */
+  ambiente?: NodeJS.ProcessEnv;
   lancar?: typeof spawn;
-}
-
-function porLinha(fluxo: Readable | null, aoLinha: (linha: string) => void): void {
-  let resto = '';
-  // Ninguém fica aberto à espera de um yt-dlp.
-  if (fluxo instanceof Socket) fluxo.unref();
-  fluxo?.setEncoding('utf8').on('data', (texto: string) => {
-    const linhas = (resto + texto).split('\n');
-    resto = linhas.pop() ?? '';
-    for (const linha of linhas.map((crua) => crua.trim())) if (linha) aoLinha(linha);
-  });
 }
 
 export function rodar(
   programa: Programa,
   argumentos: readonly string[],
-  { aoLinha, aoAviso, lancar = spawn }: ComoRodar,
+  { aoLinha, aoAviso, ambiente, lancar = spawn }: ComoRodar,
 ): Rodada {
   const [binario = '', ...fixos] = typeof programa === 'string' ? [programa] : programa;
   const erros: string[] = [];
@@ -130,7 +120,7 @@ export function rodar(
   try {
     const processo = lancar(binario, [...fixos, ...argumentos], {
       stdio: ['ignore', 'pipe', 'pipe'],
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...process.env, PYTHONIOENCODING: 'utf-8', ...ambiente },
       windowsHide: true,
       // Um grupo só dele, para acabar de uma vez.
       detached: !windows,

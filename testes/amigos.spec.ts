@@ -182,6 +182,7 @@ test('pedidos que se cruzam viram amizade, e quem exclui a conta some das listas
   await escrever(ana, 'oi');
   await expect(naLateral(ana)).toHaveCount(1);
   await pedirComo(bia, 'DELETE', '/conta', { senha: SENHA });
+  await expect(ana.getByRole('alert')).toHaveText('Bia excluiu a conta.');
   await expect(ana.getByRole('heading', { name: 'Amigos', exact: true })).toBeVisible();
   await expect(naLateral(ana)).toHaveCount(0);
   await expect(ana.getByText('Você ainda não tem amigos por aqui.')).toBeVisible();

@@ -55,6 +55,23 @@ test('o menu de uma mensagem espera enquanto outra pessoa escreve, e o Esc fecha
   await expect(ana.getByRole('tooltip')).toHaveCount(0);
 });
 
+test('quem procura uma mensagem apagada nisso fica sabendo, e continua onde estava', async ({ browser }) => {
+  const { ana, bia } = await duasPessoas(browser);
+  await escrever(bia, 'a senha é capivara');
+  await escrever(ana, 'não diga isso aqui');
+  await ana.keyboard.press('Control+f');
+  await ana.getByPlaceholder('Palavras que estavam na mensagem…').fill('capivara');
+  await expect(ana.locator('.achado')).toHaveCount(1);
+  await mensagem(bia, 'capivara').click({ button: 'right' });
+  await bia.getByRole('menuitem', { name: 'Apagar mensagem' }).click();
+  await bia.getByRole('button', { name: 'Apagar', exact: true }).click();
+  await expect(mensagem(ana, 'capivara')).toHaveCount(0);
+  await ana.locator('.achado').click();
+  await expect(ana.getByRole('alert')).toHaveText('Essa mensagem não existe mais.');
+  await expect(mensagem(ana, 'não diga isso aqui')).toBeVisible();
+  await expect(ana.getByRole('button', { name: /mensagens mais recentes/ })).toHaveCount(0);
+});
+
 test('copiar um trecho da conversa leva quem disse, quando e o quê', async ({ browser }) => {
   const { ana, bia } = await duasPessoas(browser);
   await ana.context().grantPermissions(['clipboard-read', 'clipboard-write']);

@@ -74,8 +74,7 @@ test('quem doa paga pelo código da tela, e é agradecido sem ninguém conferir 
   // Agora ela escolhe se o nome aparece.
   await ana.keyboard.press('Escape');
   await doar(ana);
-  // O do mês já tinha sido visto vazio, e vale por meio minuto.
-  await apoio(ana).getByRole('button', { name: 'De todos os tempos' }).click();
+  // Ela tinha visto vazio o placar do mês, e o navegador guardou a resposta.
   await expect(apoio(ana).locator('.doacao-placar-item')).toHaveText(['🥇Ana🔥 Chama VivaR$ 15,00']);
   await apoio(ana).getByLabel('Mostrar a tag').uncheck();
   await expect(ana.getByText('A tag foi escondida e você aparece como Doador anônimo no placar.')).toBeVisible();

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test';
 import { pararRelogio } from './bancada.ts';
-import { abrirPessoa, SENHA, semNovidades, test } from './pessoas.ts';
+import { abrirPessoa, criarSala, pedirComo, SENHA, semNovidades, test } from './pessoas.ts';
 import { subirProxy, temNginx } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -208,6 +208,36 @@ test('quem sai numa aba sai de todas, mesmo sem ter aberto uma sala', async ({ b
   await expect(ana).toHaveURL(`${servidor.url}/`);
   await expect(noInicio).toHaveURL(/\/entrar\?voltar=/);
   await expect(naCapa.getByRole('link', { name: 'Entrar', exact: true })).toBeVisible();
+});
+
+test('quando outra pessoa entra neste navegador, as páginas abertas passam a ser dela', async ({ browser }) => {
+  const [ana, bia] = [await abrirPessoa(browser, servidor.url, 'Ana'), await abrirPessoa(browser, servidor.url, 'Bia')];
+  const convite = await criarSala(ana, 'Da Ana');
+  const noConvite = await ana.context().newPage();
+  await noConvite.goto(convite);
+  await expect(noConvite.getByText('Você está como Ana.')).toBeVisible();
+  const { usuario } = await pedirComo<{ usuario: { email: string } }>(bia, 'GET', '/auth/eu');
+
+  const outra = await ana.context().newPage();
+  // Uma página de entrar que já estava aberta antes de a Ana entrar.
+  await outra.route('**/api/auth/eu', (rota) => rota.abort());
+  await outra.goto(`${servidor.url}/entrar`);
+  await outra.getByLabel('E-mail').fill(usuario.email);
+  await outra.getByLabel('Senha').fill(SENHA);
+  await outra.keyboard.press('Enter');
+  await expect(ana.locator('#eu-nome')).toHaveText('Bia');
+  await expect(noConvite.getByText('Você está como Bia.')).toBeVisible();
+  // A sala aberta não é dela.
+  await expect(ana.getByRole('button', { name: 'Da Ana' })).toHaveCount(0);
+  await expect(ana).toHaveURL(`${servidor.url}/app`);
+
+  // Trocada só a sessão, sem aviso de nenhuma aba, a conexão seguinte diz de quem é.
+  const dados = { usuario: 'Caio', email: 'caio@x.test', senha: SENHA, nomeCompleto: 'Caio Lima', aceite: true };
+  await ana.request.post(`${servidor.url}/api/auth/cadastrar`, { data: { ...dados, nascimento: '1995-03-10' } });
+  await ana.context().setOffline(true);
+  await expect(ana.getByText('reconectando…')).toBeVisible({ timeout: 40_000 });
+  await ana.context().setOffline(false);
+  await expect(ana.locator('#eu-nome')).toHaveText('Caio', { timeout: 20_000 });
 });
 
 test('uma saída que o servidor não ouviu vale já, e a próxima página a conclui antes de tudo', async ({ browser }) => {

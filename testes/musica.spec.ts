@@ -4,11 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { escrever, pedirComo, test } from './pessoas.ts';
+import { temPrograma } from './programas.ts';
 import { portaLivre } from './proxy.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 240_000 });
+test.skip(!temPrograma('ffmpeg'), 'precisa do ffmpeg');
 
 const YTDLP = join(import.meta.dirname, 'yt-dlp.mjs');
 

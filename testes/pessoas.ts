@@ -19,7 +19,7 @@ export const semNovidades = (contexto: BrowserContext) =>
   contexto.addInitScript(
     ([chave, vista]) => {
       // Uma página em branco não tem onde guardar.
-      if (location.protocol.startsWith('http')) localStorage.setItem(chave, vista);
+      if (location.protocol !== 'about:') localStorage.setItem(chave, vista);
     },
     [CHAVE_VISTA, NOVIDADES[0]?.id ?? ''] as const,
   );

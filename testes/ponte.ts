@@ -7,6 +7,7 @@ import type {
   PonteDaSobreposicao,
   ProgramaEmTelaCheia,
 } from '../desktop/ponte.ts';
+import { DA_ATUALIZACAO, DA_PRINCIPAL, DA_SOBREPOSICAO } from '../shell/pontes/canais.ts';
 import { TONS } from './tela.ts';
 
 interface Pontes {
@@ -79,23 +80,7 @@ const RESPOSTAS: { [Nome in keyof Pontes]: Respostas<Pontes[Nome]> } = {
   atualizacao: {},
 };
 
-const AVISOS: { [Nome in keyof Pontes]: Record<keyof Avisos<Pontes[Nome]>, true> } = {
-  desktopStream: {
-    aoAtualizacaoPronta: true,
-    'link.aoReceber': true,
-    'janela.aoMudarEstado': true,
-    'saida.aoPedir': true,
-    'notificacoes.aoClicar': true,
-    'notificacoes.aoMudarFoco': true,
-    'atalhos.aoAcionar': true,
-    'musica.aoEvento': true,
-    'spotify.aoMudar': true,
-    'jogo.aoMudar': true,
-    'audioLinux.aoDados': true,
-  },
-  sobreposicao: { aoEstado: true, aoModo: true, aoNotificacao: true, aoBoasVindas: true },
-  atualizacao: { aoProgresso: true, aoVersao: true, aoInstalar: true },
-};
+const CANAIS = { desktopStream: DA_PRINCIPAL, sobreposicao: DA_SOBREPOSICAO, atualizacao: DA_ATUALIZACAO };
 
 /** A casca de mentira de uma página: sobrevive a cada carga dela, como a de verdade. */
 export interface CascaDeMentira<Ponte> {
@@ -114,7 +99,7 @@ export interface CascaDeMentira<Ponte> {
   mudar(computador: Partial<Computador>): Promise<void>;
 }
 
-interface Opcoes<Nome extends keyof Pontes> {
+export interface OpcoesDaPonte<Nome extends keyof Pontes> {
   ponte?: Nome;
   respostas?: Partial<Respostas<Pontes[Nome]>>;
   /** O que um aplicativo mais antigo não teria. */
@@ -136,7 +121,7 @@ type ComCasca = Window & {
 /** Põe na página, antes dos programas dela, uma ponte que responde sozinha e anota o que lhe pedem. */
 export async function porPonte<Nome extends keyof Pontes = 'desktopStream'>(
   page: Page,
-  { ponte = 'desktopStream' as Nome, respostas = {}, sem = [], computador = {} }: Opcoes<Nome> = {},
+  { ponte = 'desktopStream' as Nome, respostas = {}, sem = [], computador = {} }: OpcoesDaPonte<Nome> = {},
 ): Promise<CascaDeMentira<Pontes[Nome]>> {
   const feitos: { nome: string; dados: unknown[] }[] = [];
   const dadas: Record<string, unknown> = { ...RESPOSTAS[ponte], ...respostas };
@@ -238,7 +223,7 @@ export async function porPonte<Nome extends keyof Pontes = 'desktopStream'>(
     {
       ponte,
       pedidos: Object.keys(RESPOSTAS[ponte]),
-      avisos: Object.keys(AVISOS[ponte]),
+      avisos: Object.keys(CANAIS[ponte].avisos),
       sem,
       computador: { ...WINDOWS, ...computador },
       tons: TONS,

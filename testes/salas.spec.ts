@@ -118,6 +118,48 @@ test('quem sai da conta numa aba sai também das outras', async ({ browser }) =>
   await expect(outra).toHaveURL(`${servidor.url}/`);
 });
 
+test('o que a pessoa faz numa página aparece nas outras dela', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const convite = await criarSala(ana, 'Da Ana');
+  const [bia, caio] = [
+    await abrirPessoa(browser, servidor.url, 'Bia'),
+    await abrirPessoa(browser, servidor.url, 'Caio'),
+  ];
+  const noTelefone = await bia.context().newPage();
+  await noTelefone.goto(`${servidor.url}/app`);
+  await expect(noTelefone.locator('#eu-nome')).toHaveText('Bia');
+  const naTrilha = (nome: string) =>
+    noTelefone.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: nome, exact: true });
+
+  await criarSala(bia, 'Da Bia');
+  await expect(naTrilha('Da Bia')).toBeVisible();
+  await usarConvite(bia, convite);
+  await expect(naTrilha('Da Ana')).toBeVisible();
+  await bia.getByRole('button', { name: 'Da Ana', exact: true }).first().click({ button: 'right' });
+  await bia.getByRole('menuitem', { name: 'Silenciar sala' }).click();
+  await expect(naTrilha('Da Ana (silenciada)')).toBeVisible();
+
+  const abertaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${abertaId}/vitrine`, { publica: true });
+  await caio.getByRole('button', { name: 'Início' }).click();
+  const noutra = await caio.context().newPage();
+  await noutra.goto(`${servidor.url}/app`);
+  await expect(noutra.locator('#eu-nome')).toHaveText('Caio');
+  await pedirComo(caio, 'POST', `/comunidade/salas/${abertaId}/entrar`);
+  await expect(noutra.getByRole('button', { name: 'Da Ana', exact: true })).toBeVisible();
+
+  // As conversas diretas também: abertas, fechadas e abertas de novo.
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(ana, 'GET', '/auth/eu');
+  const abrir = () => pedirComo<{ dm: { salaId: string } }>(bia, 'POST', '/dms', { usuarioId: usuario.id });
+  const conversaComAna = noTelefone.locator('.dm', { hasText: 'Ana' });
+  const { dm } = await abrir();
+  await expect(conversaComAna).toBeVisible();
+  await pedirComo(bia, 'DELETE', `/dms/${dm.salaId}`);
+  await expect(conversaComAna).toHaveCount(0);
+  await abrir();
+  await expect(conversaComAna).toBeVisible();
+});
+
 test('só com o teclado dá para escrever, responder, editar e mudar de sala', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await criarSala(ana, 'Primeira');

@@ -1,17 +1,9 @@
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { type AddressInfo, connect, createServer } from 'node:net';
+import { connect } from 'node:net';
 import { setTimeout as esperar } from 'node:timers/promises';
+import { portaLivre } from './proxy.ts';
 
 const ESPERA_MAX = 100;
-
-async function portaLivre(): Promise<number> {
-  const servidor = createServer().listen(0, '127.0.0.1');
-  await once(servidor, 'listening');
-  const { port } = servidor.address() as AddressInfo;
-  servidor.close();
-  return port;
-}
 
 const responde = (porta: number): Promise<boolean> =>
   new Promise((pronto) => {

@@ -5,6 +5,7 @@ import type { Browser, BrowserContext, ViewportSize } from '@playwright/test';
 import { COOKIE } from '../../server/rotas/sessao.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { abrir } from '../../shared/db/index.ts';
+import { semNovidades } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { criarPessoa, criarSala } from '../../testes/tempo-real.ts';
 
@@ -55,6 +56,7 @@ export async function subirSalas(tamanhos: readonly number[]) {
     /** Um navegador que nunca viu a página, com a sessão aberta. */
     async entrar(navegador: Browser, viewport: ViewportSize): Promise<BrowserContext> {
       const contexto = await navegador.newContext({ viewport });
+      await semNovidades(contexto);
       await contexto.addCookies([{ name: COOKIE, value: token, url: servidor.url }]);
       return contexto;
     },

@@ -1,5 +1,6 @@
 import { textoDaFalha } from '../../shared/client/api.ts';
 import { el, porId } from '../../shared/client/dom.ts';
+import { aoEntrarNoutraAba } from '../../shared/client/entrada.ts';
 import { aoSairNoutraAba } from '../../shared/client/saida.ts';
 import type { ContaPropria } from '../../shared/protocolo/registros.ts';
 import type { PreviaDoConvite } from '../../shared/protocolo/rotas.ts';
@@ -63,6 +64,7 @@ function desenharAcoes(eu: ContaPropria | null): HTMLElement {
   }
   if (eu) {
     aoSairNoutraAba(() => location.reload());
+    aoEntrarNoutraAba(() => location.reload());
     acoes.append(entrarPeloNavegador(doNavegador), el('p', {}, `Você está como ${eu.usuario}.`));
   } else {
     const voltar = `?voltar=${encodeURIComponent(location.pathname)}`;

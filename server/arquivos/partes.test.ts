@@ -1,54 +1,67 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
+import { Pasta } from '../../shared/arquivos.ts';
+import type { ArquivoLimpo } from '../../shared/formatos/index.ts';
 import { criarEnviosEmPartes } from './partes.ts';
 
 function criarBancada() {
-  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-partes-'));
-  onTestFinished(() => rmSync(pasta, { recursive: true }));
+  const pasta = new Pasta(mkdtempSync(join(tmpdir(), 'quorbel-partes-')), '');
+  pasta.limparTemporarios();
+  onTestFinished(() => rmSync(pasta.raiz, { recursive: true }));
   const relogio = { agora: 0 };
   const envios = criarEnviosEmPartes({ limites: { envio: () => null }, log: () => {}, agora: () => relogio.agora });
-  let arquivos = 0;
   const destino = {
     chave: 'sala',
-    temporario: () => join(pasta, String(arquivos++)),
+    temporario: () => pasta.temporario('ana'),
+    lugar: (temporario: string) => ({ livre: 100 - pasta.chegandoDe('ana', temporario), cheio: 'Não cabe.' }),
     cabe: () => true,
-    concluir: (temporario: string) => ({ chegou: readFileSync(temporario, 'utf8') }),
+    concluir: ({ temporario }: ArquivoLimpo) => ({ chegou: readFileSync(temporario, 'utf8') }),
   };
-  const mandar = (cabecalhos: Record<string, string> = {}, parte = 'ab', dono = 'ana') => {
+  const mandar = async (cabecalhos: Record<string, string> = {}, parte = 'ab', dono = 'ana') => {
     const req = { get: (nome: string) => cabecalhos[nome] } as unknown as Request;
     return envios.receber(req, dono, Buffer.from(parte), destino);
   };
-  return { pasta, relogio, mandar };
+  return { relogio, mandar };
 }
 
-test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a última também', () => {
+test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a última também', async () => {
   const { mandar } = criarBancada();
-  const { envio } = mandar({}, 'um ') as { envio: string };
+  const { envio } = (await mandar({}, 'um ')) as { envio: string };
   const segunda = { 'x-envio': envio, 'x-posicao': '3' };
   const deNovo = { 'x-repetida': '1' };
-  expect(mandar(segunda, 'dois ')).toEqual({ envio, recebido: 8 });
-  expect(mandar({ ...segunda, ...deNovo }, 'dois ')).toEqual({ envio, recebido: 8 });
+  expect(await mandar(segunda, 'dois ')).toEqual({ envio, recebido: 8 });
+  expect(await mandar({ ...segunda, ...deNovo }, 'dois ')).toEqual({ envio, recebido: 8 });
   const ultima = { 'x-envio': envio, 'x-posicao': '8', 'x-final': '1' };
-  for (const vez of [{}, deNovo]) expect(mandar({ ...ultima, ...vez }, 'três')).toEqual({ chegou: 'um dois três' });
-  expect(mandar({ ...ultima, ...deNovo }, 'três', 'bia')).toMatchObject({ status: 404 });
+  for (const vez of [{}, deNovo])
+    expect(await mandar({ ...ultima, ...vez }, 'três')).toEqual({ chegou: 'um dois três' });
+  expect(await mandar({ ...ultima, ...deNovo }, 'três', 'bia')).toMatchObject({ status: 404 });
 
-  const outro = mandar() as { envio: string };
-  expect(mandar({ 'x-envio': outro.envio, 'x-posicao': '0' })).toMatchObject({ status: 409 });
+  const outro = (await mandar()) as { envio: string };
+  expect(await mandar({ 'x-envio': outro.envio, 'x-posicao': '0' })).toMatchObject({ status: 409 });
 });
 
-test('quem desiste de quatro envios logo pode mandar outro', () => {
-  const { pasta, relogio, mandar } = criarBancada();
-  const [primeiro] = [mandar(), mandar(), mandar(), mandar()] as { envio: string }[];
-  expect(mandar()).toMatchObject({ status: 429 });
+test('quem desiste de quatro envios logo pode mandar outro', async () => {
+  const { relogio, mandar } = criarBancada();
+  const [primeiro] = [await mandar(), await mandar(), await mandar(), await mandar()] as { envio: string }[];
+  expect(await mandar()).toMatchObject({ status: 429 });
   relogio.agora += 20_000;
   const continua = { 'x-envio': primeiro?.envio ?? '', 'x-posicao': '2' };
-  expect(mandar(continua)).toMatchObject({ recebido: 4 });
+  expect(await mandar(continua)).toMatchObject({ recebido: 4 });
   relogio.agora += 10_000;
-  expect(mandar()).toMatchObject({ recebido: 2 });
+  expect(await mandar()).toMatchObject({ recebido: 2 });
   // O que ainda chega não perde o lugar para ele.
-  expect(mandar({ ...continua, 'x-posicao': '4' })).toMatchObject({ recebido: 6 });
-  expect(readdirSync(pasta)).toContain('0');
+  expect(await mandar({ ...continua, 'x-posicao': '4' })).toMatchObject({ recebido: 6 });
+});
+
+test('o que a pessoa largou no meio só ocupa o lugar dela enquanto podia voltar', async () => {
+  const { relogio, mandar } = criarBancada();
+  const { envio } = (await mandar({}, 'a'.repeat(80))) as { envio: string };
+  relogio.agora += 29_999;
+  expect(await mandar({}, 'a'.repeat(30))).toMatchObject({ status: 413, corpo: { erro: 'Não cabe.' } });
+  relogio.agora += 1;
+  expect(await mandar({}, 'a'.repeat(30))).toMatchObject({ recebido: 30 });
+  expect(await mandar({ 'x-envio': envio, 'x-posicao': '80' })).toMatchObject({ status: 404 });
 });

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, statSync } from 'node:fs';
+import { appendFileSync, renameSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import type { Request } from 'express';
-import { DISCO_CHEIO, MENOR_ARQUIVO } from '../../shared/arquivos.ts';
+import { DISCO_CHEIO, type Lugar, MENOR_ARQUIVO } from '../../shared/arquivos.ts';
+import { type ArquivoLimpo, limparArquivo } from '../../shared/formatos/index.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Limites } from '../rotas/limites.ts';
 import { type Resposta, recusar } from '../rotas/resposta.ts';
@@ -11,7 +12,7 @@ const ENVIO_PARADO_MS = 600_000;
 const ENVIOS_POR_PESSOA = 4;
 /** Depois disto, o envio de que nada mais chega dá o lugar a um novo: quem desistiu dele não avisa. */
 const DESISTIU_MS = 30_000;
-const MIB = 1024 ** 2;
+const NAO_GUARDEI = 'Não consegui guardar o arquivo.';
 
 interface Envio {
   dono: string;
@@ -25,7 +26,7 @@ interface Envio {
 
 /** Um envio que terminou, para quem não ouviu a resposta. */
 interface Terminado extends Pick<Envio, 'dono' | 'chave' | 'visto'> {
-  resposta: Resposta | object;
+  resposta: Promise<Resposta | object>;
 }
 
 /** Para onde vai um arquivo que chega em partes. */
@@ -33,8 +34,8 @@ export interface Destino {
   /** O lugar do envio, que não muda de uma parte para a outra. */
   chave: string;
   temporario: () => string;
-  limite?: number;
-  grandeDemais?: string;
+  /** O maior arquivo que ainda se aceita, que muda com o que chega ao mesmo tempo. */
+  lugar: (temporario: string) => Lugar;
   /** Se o disco ainda recebe mais estes bytes. */
   cabe: (bytes: number) => boolean;
   /** Por que o que chega não serve, pelo começo do arquivo. */
@@ -42,13 +43,24 @@ export interface Destino {
   /** Por que um envio novo não pode começar. */
   recusa?: string | null;
   /** Fica com o arquivo inteiro e responde por ele. */
-  concluir: (temporario: string) => Resposta | object;
+  concluir: (limpo: ArquivoLimpo) => Resposta | object;
 }
 
 interface Opcoes {
   limites: Pick<Limites, 'envio'>;
   log: Log;
   agora?: () => number;
+}
+
+/** Um arquivo grande leva tempo para sair do disco. Sem o nome de quem o mandava, já não ocupa o lugar dela. */
+function largar(temporario: string): void {
+  const largado = `${temporario}.largado`;
+  try {
+    renameSync(temporario, largado);
+  } catch {
+    return;
+  }
+  rm(largado, { force: true }).catch(() => {});
 }
 
 /**
@@ -62,7 +74,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
   function descartar(id: string): void {
     const envio = envios.get(id);
     envios.delete(id);
-    if (envio) rm(envio.temporario, { force: true }).catch(() => {});
+    if (envio) largar(envio.temporario);
   }
 
   function varrer(): void {
@@ -91,9 +103,30 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
     return (statSync(temporario, { throwIfNoEntry: false })?.size ?? 0) === bytes;
   }
 
+  async function terminar({ temporario }: Envio, concluir: Destino['concluir']): Promise<Resposta | object> {
+    try {
+      return concluir(await limparArquivo(temporario));
+    } catch (erro) {
+      log('error', 'falha ao terminar envio', { err: mensagemDe(erro) });
+      largar(temporario);
+      return recusar(500, NAO_GUARDEI);
+    }
+  }
+
+  /** O lugar que há para mais estes bytes. Se falta, o que a pessoa largou no meio deixa o dele. */
+  function conseguirLugar(dono: string, bytes: number, lugar: () => Lugar, este?: string): Lugar {
+    const agoraMesmo = lugar();
+    if (bytes <= agoraMesmo.livre) return agoraMesmo;
+    for (const [id, envio] of envios) {
+      if (envio.dono === dono && id !== este && agora() - envio.visto >= DESISTIU_MS) descartar(id);
+    }
+    return lugar();
+  }
+
   return {
     varrer,
-    receber(req: Request, dono: string, parte: Buffer, destino: Destino): Resposta | object {
+    conseguirLugar,
+    async receber(req: Request, dono: string, parte: Buffer, destino: Destino): Promise<Resposta | object> {
       varrer();
       const id = req.get('x-envio') || abrir(dono, destino);
       if (typeof id !== 'string') return id;
@@ -118,10 +151,10 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
       if (posicao !== envio.bytes) {
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
-      const { limite = Number.POSITIVE_INFINITY, grandeDemais, cabe, confere, concluir } = destino;
-      if (envio.bytes + parte.length > limite) {
-        return desistir(413, grandeDemais ?? `Arquivo grande demais (máximo ${limite / MIB} MB).`);
-      }
+      const { lugar, cabe, confere, concluir } = destino;
+      const bytes = envio.bytes + parte.length;
+      const { livre, cheio } = conseguirLugar(dono, bytes, () => lugar(envio.temporario), id);
+      if (bytes > livre) return desistir(413, cheio);
       if (!cabe(parte.length)) return desistir(507, DISCO_CHEIO);
       if (!estaInteiro(envio)) {
         descartar(id);
@@ -131,7 +164,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
         appendFileSync(envio.temporario, parte);
       } catch (erro) {
         log('error', 'falha ao gravar pedaço de envio', { err: mensagemDe(erro) });
-        return desistir(500, 'Não consegui guardar o arquivo.');
+        return desistir(500, NAO_GUARDEI);
       }
       const comecou = envio.bytes < MENOR_ARQUIVO && envio.bytes + parte.length >= MENOR_ARQUIVO;
       const recusa = comecou && confere?.(envio.temporario);
@@ -145,7 +178,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
         return perdido();
       }
       envios.delete(id);
-      const resposta = concluir(envio.temporario);
+      const resposta = terminar(envio, concluir);
       terminados.set(id, { dono, chave: envio.chave, visto: agora(), resposta });
       return resposta;
     },

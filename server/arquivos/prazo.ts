@@ -21,9 +21,15 @@ export function darPrazo(server: Server, janelaMs = JANELA_MS): void {
     const relogio = setInterval(() => {
       const recebidos = req.socket.bytesRead - vistos;
       vistos += recebidos;
-      if (req.complete) clearInterval(relogio);
+      if (req.complete) parar();
       else if (recebidos < MINIMO_POR_JANELA) recusarNoMeio(req, res, 408, 'O envio parou no caminho. Tente de novo.');
     }, janelaMs);
-    req.once('close', () => clearInterval(relogio));
+    const parar = () => {
+      clearInterval(relogio);
+      req.socket.off('close', parar);
+    };
+    req.once('close', parar);
+    // De um pedido já recusado, a conexão que cai é o único sinal.
+    req.socket.once('close', parar);
   });
 }

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
-import { request } from 'node:http';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as esperar } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -57,4 +59,22 @@ test('o que continua chegando tem tempo, e o que parou ouve que parou', async ()
   const parado = await mandar(1);
   expect(await parado.resposta).toEqual([408, { erro: 'O envio parou no caminho. Tente de novo.' }]);
   await expect.poll(() => readdirSync(join(api.pasta, 'anexos', '.tmp'))).toEqual([]);
+});
+
+test('de um envio recusado e depois cortado não sobra um relógio', async () => {
+  const server = createServer((_req, res) => res.writeHead(401).end());
+  onTestFinished(() => void server.close());
+  darPrazo(server);
+  await new Promise<void>((pronto) => server.listen(0, pronto));
+  const { port } = server.address() as AddressInfo;
+  const relogios = () => process.getActiveResourcesInfo().filter((recurso) => recurso === 'Timeout').length;
+  const antes = relogios();
+  const cortados = Array.from({ length: 100 }, async () => {
+    const envio = request({ port, method: 'POST', headers: { 'content-length': 100_000 } });
+    envio.write('metade');
+    await once(envio, 'response');
+    envio.destroy();
+  });
+  await Promise.all(cortados);
+  await expect.poll(() => relogios() - antes).toBeLessThan(50);
 });

@@ -2,6 +2,8 @@ import { open, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import express, { type Request, type Response } from 'express';
 import { MENOR_ARQUIVO } from '../../shared/arquivos.ts';
+import { type ArquivoLimpo, limparArquivo } from '../../shared/formatos/index.ts';
+import { criarEmCurso } from './em-curso.ts';
 
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
 export const PARTE_MAX = 768 * 1024;
@@ -10,44 +12,39 @@ const CONFERIR_O_DISCO = 1024 ** 2;
 /** Quanto esperar que o cliente leia uma recusa enquanto ainda manda o arquivo. */
 const LEITURA_DA_RECUSA_MS = 3000;
 
-/** O corpo inteiro do pedido, de qualquer tipo, na memória; vazio quando não há. */
-export function lerCorpo(req: Request, res: Response, limite: number): Promise<Buffer> {
-  return new Promise((pronto, falhar) => {
-    express.raw({ type: () => true, limit: limite })(req, res, (erro?: unknown) => {
-      if (erro) falhar(erro);
-      else pronto(Buffer.isBuffer(req.body) ? req.body : Buffer.alloc(0));
-    });
-  });
-}
-
 interface Lugar {
   caminho: string;
-  limite?: number;
+  /** O maior arquivo que ainda se aceita, que muda com o que chega ao mesmo tempo. */
+  limite?: () => number;
   /** Se o disco ainda recebe mais estes bytes. */
   cabe: (bytes: number) => boolean;
   /** Olha o começo do arquivo assim que ele chega, para não receber até o fim o que não serve. */
   confere?: () => boolean;
 }
 
-/** Como terminou um envio: no disco, grande demais, recusado pelo começo, sem lugar no disco, ou abandonado. */
-type Fim = 'inteiro' | 'grande' | 'recusado' | 'disco cheio' | 'abandonado';
+/** Por que um envio não chegou inteiro: grande demais, recusado pelo começo, sem lugar no disco, ou abandonado. */
+type Falta = 'grande' | 'recusado' | 'disco cheio' | 'abandonado';
 
 async function levarAoDisco(
   req: Request,
-  { caminho, limite = Number.POSITIVE_INFINITY, cabe, confere }: Lugar,
-): Promise<Fim> {
+  { caminho, limite = () => Number.POSITIVE_INFINITY, cabe, confere }: Lugar,
+  falou: () => void,
+): Promise<Falta | null> {
   let bytes = 0;
   let conferidos = 0;
+  let maximo = 0;
   const arquivo = await open(caminho, 'w');
   try {
     // Uma recusa ainda precisa da conexão: parar de ler não pode fechá-la.
     for await (const parte of req.iterator({ destroyOnReturn: false })) {
+      falou();
       bytes += parte.length;
-      if (bytes > limite) return 'grande';
       if (bytes > conferidos) {
         if (!cabe(parte.length)) return 'disco cheio';
+        maximo = limite();
         conferidos = bytes + CONFERIR_O_DISCO;
       }
+      if (bytes > maximo) return 'grande';
       await arquivo.write(parte);
       const comecou = bytes >= MENOR_ARQUIVO && bytes - parte.length < MENOR_ARQUIVO;
       if (comecou && confere?.() === false) return 'recusado';
@@ -60,18 +57,45 @@ async function levarAoDisco(
   }
   // Um disco que enche grava só o começo de um pedaço, sem erro; e alguém pode ter apagado o arquivo.
   if ((await stat(caminho)).size !== bytes) throw new Error('o arquivo não chegou inteiro ao disco');
-  return 'inteiro';
+  return null;
 }
 
-/** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá. */
-export async function receberInteiro(req: Request, lugar: Lugar): Promise<Fim> {
-  let fim: Fim | undefined;
-  try {
-    fim = await levarAoDisco(req, lugar);
-    return fim;
-  } finally {
-    if (fim !== 'inteiro') await rm(lugar.caminho, { force: true });
-  }
+/** Recebe os arquivos que as pessoas mandam, poucos de cada uma ao mesmo tempo. */
+export function criarRecebimento() {
+  const acompanhar = criarEmCurso();
+
+  return {
+    /** O corpo inteiro do pedido, de qualquer tipo, na memória; vazio quando não há. */
+    async lerCorpo(dono: string, req: Request, res: Response, limite: number): Promise<Buffer> {
+      const envio = acompanhar(dono, req);
+      req.on('data', envio.falou);
+      try {
+        return await new Promise((pronto, falhar) => {
+          express.raw({ type: () => true, limit: limite })(req, res, (erro?: unknown) => {
+            if (erro) falhar(erro);
+            else pronto(Buffer.isBuffer(req.body) ? req.body : Buffer.alloc(0));
+          });
+        });
+      } finally {
+        envio.acabou();
+      }
+    },
+
+    /** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá, já limpo. */
+    async receberInteiro(dono: string, req: Request, lugar: Lugar): Promise<ArquivoLimpo | Falta> {
+      const envio = acompanhar(dono, req);
+      let limpo: ArquivoLimpo | null = null;
+      try {
+        const falta = await levarAoDisco(req, lugar, envio.falou);
+        if (falta) return falta;
+        limpo = await limparArquivo(lugar.caminho);
+        return limpo;
+      } finally {
+        envio.acabou();
+        if (!limpo) await rm(lugar.caminho, { force: true });
+      }
+    },
+  };
 }
 
 /**

@@ -5,11 +5,12 @@ const QUADRO = 960;
 const CABECALHO = 12;
 
 const modulo32 = (valor: number): number => valor >>> 0;
+const sorteado = (ate: number): number => Math.floor(Math.random() * ate);
 
 export interface OpcoesDoFluxo {
-  agora: () => number;
+  agora?: () => number;
   /** Um inteiro, de 0 até antes de `ate`. */
-  sortear: (ate: number) => number;
+  sortear?: (ate: number) => number;
 }
 
 /**
@@ -17,7 +18,8 @@ export interface OpcoesDoFluxo {
  * o outro, e o relógio anda também enquanto ninguém toca.
  */
 export class FluxoRtp {
-  private readonly opcoes: OpcoesDoFluxo;
+  private readonly agora: () => number;
+  private readonly sortear: (ate: number) => number;
   private seq: number;
   private ts: number;
   private ultimoEnvio: number | null = null;
@@ -25,15 +27,16 @@ export class FluxoRtp {
   private baseEntrada: number | null = null;
   private baseSaida = 0;
 
-  constructor(opcoes: OpcoesDoFluxo) {
-    this.opcoes = opcoes;
-    this.seq = opcoes.sortear(65_535);
-    this.ts = opcoes.sortear(4_294_967_295);
+  constructor({ agora = Date.now, sortear = sorteado }: OpcoesDoFluxo) {
+    this.agora = agora;
+    this.sortear = sortear;
+    this.seq = sortear(65_535);
+    this.ts = sortear(4_294_967_295);
   }
 
   /** O emissor do próximo ffmpeg. O que ainda chegar do anterior se reconhece por ele. */
   novoEmissor(): number {
-    this.ssrc = 1 + this.opcoes.sortear(2_147_483_646);
+    this.ssrc = 1 + this.sortear(2_147_483_646);
     this.baseEntrada = null;
     return this.ssrc;
   }
@@ -46,7 +49,7 @@ export class FluxoRtp {
     if ((tipo >= 200 && tipo <= 204) || pacote.readUInt32BE(8) !== this.ssrc) return null;
 
     const entrada = pacote.readUInt32BE(4);
-    const agora = this.opcoes.agora();
+    const agora = this.agora();
     if (this.baseEntrada === null) {
       this.baseEntrada = entrada;
       this.baseSaida = modulo32(this.ts + this.silencio(agora));

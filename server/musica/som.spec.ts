@@ -5,6 +5,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { loadConfig } from '../../shared/config.ts';
 import type { SinalDeVoz } from '../../shared/protocolo/sinais-de-voz.ts';
 import { abrirOuvido, gravarTons, type Tons } from '../../testes/ouvido.ts';
+import { temPrograma } from '../../testes/programas.ts';
 import { abrirTurn } from '../../testes/turn.ts';
 import { ConexoesDoBot } from './conexoes.ts';
 import { iceDoBot } from './ice.ts';
@@ -15,11 +16,16 @@ const UMA: Tons = [440, 1000];
 const OUTRA: Tons = [660, 1500];
 
 const ANA = 'ana';
-const pasta = mkdtempSync(join(tmpdir(), 'tons-'));
-const arquivos = { uma: join(pasta, 'uma.ogg'), outra: join(pasta, 'outra.ogg') };
+let pasta = '';
+const arquivos = { uma: '', outra: '' };
 
-test.beforeAll(() => Promise.all([gravarTons(arquivos.uma, UMA, 60), gravarTons(arquivos.outra, OUTRA, 60)]));
-test.afterAll(() => rmSync(pasta, { recursive: true }));
+test.skip(!temPrograma('ffmpeg'), 'precisa do ffmpeg');
+test.beforeAll(async () => {
+  pasta = mkdtempSync(join(tmpdir(), 'quorbel-som-'));
+  Object.assign(arquivos, { uma: join(pasta, 'uma.ogg'), outra: join(pasta, 'outra.ogg') });
+  await Promise.all([gravarTons(arquivos.uma, UMA, 60), gravarTons(arquivos.outra, OUTRA, 60)]);
+});
+test.afterAll(() => rmSync(pasta, { recursive: true, force: true }));
 
 /** O tocador e as conexões de verdade, e uma página que os ouve. */
 async function comBot(
@@ -99,6 +105,7 @@ test(
 );
 
 test('só pelo TURN, quem nem deu o microfone ouve', { tag: '@tempo-real' }, async ({ page }) => {
+  test.skip(!temPrograma('turnserver'), 'precisa do coturn');
   const turn = await abrirTurn();
   const config = loadConfig({ TURN_URLS: turn.url, TURN_SECRET: turn.segredo });
   const configIce = () => iceDoBot({ ...config, ice: { ...config.ice, stunUrls: [] } });

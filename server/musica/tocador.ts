@@ -1,15 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createSocket, type Socket } from 'node:dgram';
 import { EventEmitter } from 'node:events';
+import { porLinha } from '../../shared/linhas.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import { FluxoRtp, type OpcoesDoFluxo } from './fluxo.ts';
 
-const ERRO_MAX = 4000;
 /** Só som e imagem: um arquivo que fosse uma lista faria o ffmpeg abrir o que ela manda. */
 const FORMATOS = 'matroska,mov,mpegts,ogg,mp3,aac,wav';
 const NAO_TOCA = 'Não consegui tocar essa música.';
 
-interface Opcoes extends Partial<OpcoesDoFluxo> {
+interface Opcoes extends OpcoesDoFluxo {
   binario?: string;
   log: Log;
   lancar?: typeof spawn;
@@ -52,12 +52,12 @@ export class Tocador extends EventEmitter<Eventos> {
   /** O que toca, ou está pausado. Um volume escrito aqui vale quando o som recomeçar. */
   atual: { arquivo: string; volume: number } | null = null;
 
-  constructor({ binario = 'ffmpeg', log, lancar = spawn, agora = Date.now, sortear }: Opcoes) {
+  constructor({ binario = 'ffmpeg', log, lancar = spawn, agora, sortear }: Opcoes) {
     super();
     this.binario = binario;
     this.log = log;
     this.lancar = lancar;
-    this.fluxo = new FluxoRtp({ agora, sortear: sortear ?? ((ate) => Math.floor(Math.random() * ate)) });
+    this.fluxo = new FluxoRtp({ agora, sortear });
   }
 
   get tocando(): boolean {
@@ -136,22 +136,14 @@ export class Tocador extends EventEmitter<Eventos> {
   private codificar(porta: number, { arquivo, volume }: { arquivo: string; volume: number }): void {
     const { rodada, segundos: inicio } = this;
     this.inicio = inicio;
+    const emissor = String(this.fluxo.novoEmissor());
     const argumentos = [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
       ...(inicio > 0 ? ['-ss', inicio.toFixed(2)] : []),
       ...['-re', '-format_whitelist', FORMATOS, '-i', arquivo],
       ...['-vn', '-af', `volume=${Math.min(2, Math.max(0, volume)).toFixed(2)}`],
       ...['-c:a', 'libopus', '-b:a', '96k', '-ar', '48000', '-ac', '2'],
-      ...[
-        '-application',
-        'audio',
-        '-frame_duration',
-        '20',
-        '-payload_type',
-        '111',
-        '-ssrc',
-        String(this.fluxo.novoEmissor()),
-      ],
+      ...['-application', 'audio', '-frame_duration', '20', '-payload_type', '111', '-ssrc', emissor],
       // Ligado à porta, ele acaba sozinho quando ninguém mais a ouve: também depois de o servidor cair de repente.
       ...['-f', 'rtp', `rtp://127.0.0.1:${porta}?rtcpport=${porta}&pkt_size=1200&connect=1`],
     ];
@@ -164,9 +156,9 @@ export class Tocador extends EventEmitter<Eventos> {
       const proc = this.lancar(this.binario, argumentos, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
       proc.unref();
       this.proc = proc;
-      let dito = '';
-      proc.stderr?.setEncoding('utf8').on('data', (texto: string) => {
-        if (dito.length < ERRO_MAX) dito += texto;
+      let ultima = '';
+      porLinha(proc.stderr, (linha) => {
+        ultima = linha;
       });
       proc.on('error', naoAbriu);
       proc.on('close', (status) =>
@@ -175,7 +167,7 @@ export class Tocador extends EventEmitter<Eventos> {
             this.emit('fim');
             return;
           }
-          this.log('warn', 'ffmpeg terminou com erro', { status, erro: dito.trim().split('\n').at(-1) });
+          this.log('warn', 'ffmpeg terminou com erro', { status, erro: ultima });
           this.emit('erro', NAO_TOCA);
         }),
       );

@@ -65,11 +65,15 @@ export function ligarAmigos({ amigos, salas, quadro, ganchos, comPresenca }: Con
     return { dms };
   });
   daConta.post('/dms', ({ conta, dados }) =>
-    responder(amigos.abrirDm(conta.id, dados.usuarioId ?? ''), 400, ({ nova, salaId, outro }) => {
+    responder(amigos.abrirDm(conta.id, dados.usuarioId ?? ''), 400, ({ nova, apareceu, salaId, outro }) => {
+      if (apareceu) ganchos.aoUsuario(conta.id, 'conta:salas', {});
       return new Resposta(nova ? 201 : 200, { dm: { salaId, outro: comPresenca(outro) } });
     }),
   );
   daConta.delete('/dms/:salaId', ({ conta, de }) =>
-    responder(amigos.fecharDm(de.salaId, conta.id), 404, () => ({ ok: true })),
+    responder(amigos.fecharDm(de.salaId, conta.id), 404, () => {
+      ganchos.aoUsuario(conta.id, 'conta:salas', {});
+      return { ok: true };
+    }),
   );
 }

@@ -1,11 +1,12 @@
 import { existsSync, rmSync } from 'node:fs';
 import type { Request } from 'express';
-import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
+import { LIMITES } from '../../shared/anexos/index.ts';
 import { DISCO_CHEIO } from '../../shared/arquivos.ts';
+import type { ArquivoLimpo } from '../../shared/formatos/index.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
-import { lerCorpo, PARTE_MAX, receberInteiro, recusarNoMeio } from '../arquivos/receber.ts';
+import { PARTE_MAX, recusarNoMeio } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
@@ -18,7 +19,8 @@ function nomeDoArquivo(req: Request): string {
 }
 
 /** Os arquivos do chat: mandar, inteiros ou em partes, e buscar de volta. */
-export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, log }: Contexto): void {
+export function ligarAnexos(contexto: Contexto): void {
+  const { salas, anexos, quadro, limites, recebimento, enviosEmPartes, log } = contexto;
   const { daConta, naSala } = quadro;
   const cabe = (bytes: number) => anexos.pasta.cabe(bytes);
 
@@ -27,15 +29,15 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
     return 'Não consegui guardar o arquivo.';
   };
 
-  function adotar(req: Request, salaId: string, usuarioId: string, temporario: string) {
+  function adotar(req: Request, salaId: string, usuarioId: string, limpo: ArquivoLimpo) {
     // Enquanto o arquivo chegava, a pessoa pode ter sido removida, ou a sala excluída.
     if (!salas.ehMembro(salaId, usuarioId)) {
-      rmSync(temporario, { force: true });
+      rmSync(limpo.temporario, { force: true });
       return recusar(404, 'Sala não encontrada.');
     }
     const tipoBruto = req.get('content-type');
     try {
-      const guardado = anexos.guardarArquivo({ salaId, usuarioId, nome: nomeDoArquivo(req), tipoBruto, temporario });
+      const guardado = anexos.guardarArquivo({ salaId, usuarioId, nome: nomeDoArquivo(req), tipoBruto, ...limpo });
       return responder(guardado, 400, ({ anexo }) => {
         log('info', 'anexo recebido', { sala: salaId, tipo: anexo.tipo, bytes: anexo.tamanho });
         return criado({ anexo });
@@ -46,14 +48,13 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
   }
 
   naSala.postEmPartes('/salas/:salaId/anexos/partes', async ({ conta, sala, req, res }) => {
-    const parte = await lerCorpo(req, res, PARTE_MAX);
-    const recebido = enviosEmPartes.receber(req, conta.id, parte, {
+    const parte = await recebimento.lerCorpo(conta.id, req, res, PARTE_MAX);
+    const recebido = await enviosEmPartes.receber(req, conta.id, parte, {
       chave: `sala:${sala.id}`,
-      temporario: () => anexos.temporario(),
-      limite: anexos.espacoLivre(sala.id),
-      grandeDemais: COTA_CHEIA,
+      temporario: () => anexos.temporario(conta.id),
+      lugar: (temporario) => anexos.lugar(sala.id, conta.id, temporario),
       cabe,
-      concluir: (temporario) => adotar(req, sala.id, conta.id, temporario),
+      concluir: (limpo) => adotar(req, sala.id, conta.id, limpo),
     });
     // Quem junta as partes não sabe o que elas formam.
     return recebido as Resposta | RespostaDaRota<'POST /salas/:salaId/anexos/partes'>;
@@ -62,18 +63,18 @@ export function ligarAnexos({ salas, anexos, quadro, limites, enviosEmPartes, lo
   naSala.post('/salas/:salaId/anexos', async ({ conta, sala, req, res }) => {
     const cheio = limites.upload(conta.id);
     if (cheio) return cheio;
-    const limite = anexos.espacoLivre(sala.id);
-    const recusarCheia = () => recusarNoMeio(req, res, 413, COTA_CHEIA);
+    const caminho = anexos.temporario(conta.id);
+    const lugar = () => anexos.lugar(sala.id, conta.id, caminho);
+    const recusarCheia = () => recusarNoMeio(req, res, 413, lugar().cheio);
     const recusarSemDisco = () => recusarNoMeio(req, res, 507, DISCO_CHEIO);
     const anunciados = Number(req.get('content-length') ?? 0);
-    if (anunciados > limite) return recusarCheia();
+    if (anunciados > enviosEmPartes.conseguirLugar(conta.id, anunciados, lugar).livre) return recusarCheia();
     if (!cabe(anunciados)) return recusarSemDisco();
-    const caminho = anexos.temporario();
     try {
-      const fim = await receberInteiro(req, { caminho, limite, cabe });
-      if (fim === 'inteiro') return adotar(req, sala.id, conta.id, caminho);
-      if (fim === 'grande') return recusarCheia();
-      return fim === 'disco cheio' ? recusarSemDisco() : undefined;
+      const recebido = await recebimento.receberInteiro(conta.id, req, { caminho, limite: () => lugar().livre, cabe });
+      if (typeof recebido === 'object') return adotar(req, sala.id, conta.id, recebido);
+      if (recebido === 'grande') return recusarCheia();
+      return recebido === 'disco cheio' ? recusarSemDisco() : undefined;
     } catch (erro) {
       return recusarNoMeio(req, res, 500, naoGuardei(erro));
     }

@@ -2,6 +2,7 @@ import { aCada } from '../../shared/relogio.ts';
 import { criarVez } from '../../shared/vez.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
+import { criarRecebimento } from '../arquivos/receber.ts';
 import { criarAvisos } from './avisos.ts';
 import { criarPublico } from './conta-propria.ts';
 import { criarLimites } from './limites.ts';
@@ -28,6 +29,7 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     baseDosLinks: criarBaseDosLinks(config),
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
+    recebimento: criarRecebimento(),
     /** Das leituras que passam por todas as salas de alguém: quem pede muitas seguidas espera, e os outros não. */
     proximaVez: criarVez(),
   };

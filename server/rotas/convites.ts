@@ -82,6 +82,7 @@ export function ligarConvites(contexto: Contexto): void {
   daConta.post('/convites/:codigo/aceitar', ({ conta, de: { codigo } }) =>
     responder(salas.convites.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
+        ganchos.aoUsuario(conta.id, 'conta:salas', {});
         avisarMembros(sala.id);
         // Quem entra pode demorar a abrir a sala, e já aparece online nela.
         ganchos.aoMudarPresenca(sala.id);

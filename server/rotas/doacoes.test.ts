@@ -113,18 +113,42 @@ test('a conferência de cada minuto pega o que o aviso perdeu, e uma falha não 
   api.db.prepare('UPDATE doacoes SET mp_id = ? WHERE mp_id = ?').run('404404', primeira ?? '');
   await api.sincronizarDoacoes();
   expect(estados()).toEqual(['pendente', 'cancelada', 'confirmada', 'pendente']);
+});
 
-  // Quem desiste e paga mesmo assim não é confirmado sozinho; quem acabou de pagar não desiste mais.
-  const desistir = () => caio.pedir('DELETE', `/doacoes/${doacoes.at(-1)?.doacao.id}`);
+test('uma doação paga não se perde, quem quer que a cancele e quando quer que o pagamento chegue', async () => {
+  const [chefe, dora] = [api.pessoa('chefe'), api.pessoa('dora')];
+  const cancelar = {
+    desistir: (id: string) => dora.pedir('DELETE', `/doacoes/${id}`),
+    cancelar: (id: string) => chefe.pedir('POST', `/admin/doacoes/${id}/cancelar`),
+  };
   const pagar = () => Object.assign(servico.ultimo(), { status: 'approved' });
-  expect((await desistir()).corpo).toEqual({ ok: true });
-  pagar();
-  expect(await avisar(`data.id=${servico.ultimo().id}&type=payment`)).toEqual([200, '{"ok":true}']);
-  expect(estados().at(-1)).toBe('cancelada');
-  doacoes.push(await doar(caio, '10'));
-  pagar();
-  expect((await desistir()).corpo.erro).toBe('Essa doação já foi resolvida.');
-  expect(estados().at(-1)).toBe('confirmada');
+  const estado = (id: string) => api.doacoes.buscar(id)?.estado;
+  for (const [como, tentar] of Object.entries(cancelar)) {
+    const { id } = (await doar(dora, '10')).doacao;
+    servico.atrapalhar((res) => void res.writeHead(500).end());
+    expect(await tentar(id), como).toMatchObject({
+      status: 502,
+      corpo: { erro: 'Não consegui conferir o pagamento agora. Tente de novo daqui a pouco.' },
+    });
+    servico.atrapalhar(null);
+    expect((await tentar(id)).corpo, como).toEqual({ ok: true });
+    expect(estado(id), como).toBe('cancelada');
+    // O código continuava no telefone, e o aviso se perdeu.
+    pagar();
+    await api.sincronizarDoacoes();
+    expect(estado(id), como).toBe('confirmada');
+
+    const paga = (await doar(dora, '10')).doacao.id;
+    pagar();
+    expect((await tentar(paga)).corpo.erro, como).toBe('Essa doação já foi resolvida.');
+    expect(estado(paga), como).toBe('confirmada');
+  }
+  expect(api.doacoes.resumo('dora').centavos).toBe(4000);
+
+  // De outra conta do Mercado Pago ninguém mais sabe nada, e a doação não pode esperar para sempre.
+  const { id } = (await doar(dora, '10')).doacao;
+  api.doacoes.vincularMp(id, '404405', Date.now());
+  expect((await cancelar.cancelar(id)).corpo).toEqual({ ok: true });
 });
 
 test('sem o Mercado Pago a doação segue pelo Pix direto, e só o fundador a confirma', async () => {

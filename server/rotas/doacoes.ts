@@ -1,14 +1,15 @@
 import { toDataURL } from 'qrcode';
 import type { Conta } from '../../shared/contas/index.ts';
 import { type Aplicado, type Doacao, INDISPONIVEL } from '../../shared/doacoes/index.ts';
-import { assinaturaValida, ehDoacao, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
+import { assinaturaValida, ehDesconhecido, ehDoacao, type MercadoPago } from '../../shared/doacoes/mercado-pago.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { ler, texto } from '../../shared/protocolo/campos.ts';
 import type { DoacaoPedida, PixDaDoacao } from '../../shared/protocolo/rotas.ts';
 import { NIVEIS_DOADOR } from '../../shared/regras/doadores.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
+import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
+const NAO_CONFERI = 'Não consegui conferir o pagamento agora. Tente de novo daqui a pouco.';
 const NO_ENDERECO = { 'data.id': texto, type: texto, topic: texto, id: texto };
 
 const paraQuemDoou = ({ id, centavos, txid, estado }: Doacao): DoacaoPedida => ({ id, centavos, txid, estado });
@@ -40,8 +41,6 @@ export function ligarDoacoes(contexto: Contexto) {
     } else if (aplicado.mudou === 'cancelada') log('info', 'doação expirada', { txid });
     else if (aplicado.motivo === 'valor não bate' || aplicado.motivo === 'referência não bate') {
       log('warn', 'pagamento do Mercado Pago não bate com a doação', { mpId, motivo: aplicado.motivo });
-    } else if (pagamento.status === 'approved' && aplicado.doacao?.estado === 'cancelada') {
-      log('warn', 'pagamento aprovado de uma doação já cancelada', { txid, mpId });
     } else if (pagamento.status === 'approved' && !aplicado.doacao && ehDoacao(pagamento)) {
       log('warn', 'pagamento aprovado de uma doação que se foi com a conta', { mpId });
     }
@@ -49,6 +48,18 @@ export function ligarDoacoes(contexto: Contexto) {
 
   const naoConsultei = ({ txid }: Doacao, erro: unknown) =>
     log('warn', 'não consegui consultar o pagamento', { txid, erro: mensagemDe(erro) });
+
+  /** O que acaba de ser pago não pode acabar cancelado: sem saber do pagamento, nada se cancela. */
+  async function conferirAntesDeCancelar(doacao: Doacao | null): Promise<Resposta | null> {
+    if (!mercadoPago || doacao?.estado !== 'pendente' || !doacao.mp_id) return null;
+    try {
+      await conferirPagamento(mercadoPago, doacao.mp_id);
+      return null;
+    } catch (erro) {
+      naoConsultei(doacao, erro);
+      return ehDesconhecido(erro) ? null : recusar(502, NAO_CONFERI);
+    }
+  }
 
   async function pixDinamico(servico: MercadoPago, doacao: Doacao, { usuario, email }: Conta) {
     const { id, centavos, txid } = doacao;
@@ -147,11 +158,8 @@ export function ligarDoacoes(contexto: Contexto) {
 
   daConta.delete('/doacoes/:id', async ({ conta, de: { id } }) => {
     const doacao = doacoes.buscar(id);
-    // Paga um instante antes, ela não pode acabar cancelada: ninguém a confirmaria mais.
-    if (mercadoPago && doacao?.usuario_id === conta.id && doacao.estado === 'pendente' && doacao.mp_id) {
-      await conferirPagamento(mercadoPago, doacao.mp_id).catch((erro) => naoConsultei(doacao, erro));
-    }
-    return responder(doacoes.desistir(id, conta.id), 404, () => ({ ok: true }));
+    const semResposta = doacao?.usuario_id === conta.id ? await conferirAntesDeCancelar(doacao) : null;
+    return semResposta ?? responder(doacoes.desistir(id, conta.id), 404, () => ({ ok: true }));
   });
 
   aberta.get('/doadores', ({ res }) => {
@@ -180,9 +188,10 @@ export function ligarDoacoes(contexto: Contexto) {
       return { ok: true };
     }),
   );
-  doFundador.post('/admin/doacoes/:id/cancelar', ({ conta, de }) =>
-    responder(doacoes.cancelar(de.id, conta.id), 400, () => ({ ok: true })),
-  );
+  doFundador.post('/admin/doacoes/:id/cancelar', async ({ conta, de }) => {
+    const semResposta = await conferirAntesDeCancelar(doacoes.buscar(de.id));
+    return semResposta ?? responder(doacoes.cancelar(de.id, conta.id), 400, () => ({ ok: true }));
+  });
 
   return {
     /** Pega o aviso que se perdeu numa reinicialização, e cancela o que venceu sem ser pago. */

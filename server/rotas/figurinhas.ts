@@ -4,12 +4,20 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
-import { lerCorpo } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** As figurinhas de uma sala: quem a cuida põe e tira, todos os membros usam. */
-export function ligarFigurinhas({ salas, cargos, figurinhas, quadro, limites, ganchos, log }: Contexto): void {
+export function ligarFigurinhas({
+  salas,
+  cargos,
+  figurinhas,
+  quadro,
+  limites,
+  recebimento,
+  ganchos,
+  log,
+}: Contexto): void {
   const { daConta, naSala } = quadro;
   const semFigurinha = () => recusar(404, 'Figurinha não encontrada.');
   const cuida = (sala: LinhaDaSala, usuarioId: string) => tem(cargos.permissoesDe(sala.id, usuarioId), 'administrador');
@@ -24,7 +32,7 @@ export function ligarFigurinhas({ salas, cargos, figurinhas, quadro, limites, ga
 
   naSala.post('/salas/:salaId/figurinhas', async ({ conta, sala, req, res }) => {
     if (!cuida(sala, conta.id)) return recusar(403, 'Só o dono ou um admin da sala adiciona figurinhas.');
-    const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
+    const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
     // Enquanto a imagem chegava, a pessoa pode ter deixado de cuidar da sala.
     if (!cuida(sala, conta.id)) return recusar(403, 'Só o dono ou um admin da sala adiciona figurinhas.');
     const cheio = limites.figurinha(conta.id);

@@ -1,13 +1,12 @@
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
-import { lerCorpo } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 import { type Resposta, recusar, responder } from './resposta.ts';
 
 /** As imagens que valem por uma pessoa ou por uma sala. */
 export function ligarImagens(contexto: Contexto): void {
-  const { contas, salas, midia, quadro, limites, ganchos, log, publico, entregarMidia } = contexto;
+  const { contas, salas, midia, quadro, limites, recebimento, ganchos, log, publico, entregarMidia } = contexto;
   const { daConta, naSala } = quadro;
 
   /** A foto e a capa se trocam do mesmo jeito, e todos os que convivem com a pessoa veem na hora. */
@@ -24,7 +23,7 @@ export function ligarImagens(contexto: Contexto): void {
     };
 
     daConta.post(`/perfil/${imagem}`, async ({ conta: { id }, req, res }) => {
-      const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
+      const conteudo = await recebimento.lerCorpo(id, req, res, LIMITES.tamanho);
       // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
       const conta = contas.buscarUsuario(id);
       if (!conta) return semConta();
@@ -67,7 +66,7 @@ export function ligarImagens(contexto: Contexto): void {
   });
 
   naSala.post('/salas/:salaId/icone', async ({ conta, sala, req, res }) => {
-    const imagem = await lerCorpo(req, res, LIMITES.tamanho);
+    const imagem = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
     const cheio = limites.midia(conta.id);
     if (cheio) return cheio;
     // A imagem de agora só sai do disco depois de a nova ser aceita: quem não pode trocá-la não a apaga.

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
+import { porExtenso } from '../../shared/arquivos.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
-import { lerCorpo, PARTE_MAX } from '../arquivos/receber.ts';
+import { PARTE_MAX } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { type Resposta, recusar, responder } from './resposta.ts';
 
@@ -17,7 +18,8 @@ function chegou(midia: Midia, arte: string): boolean {
 
 /** A loja de bordas, o painel de quem a cuida, e os presentes do fundador. */
 export function ligarLoja(contexto: Contexto): void {
-  const { contas, loja, midia, push, config, quadro, limites, ganchos, log, publico, entregarMidia } = contexto;
+  const { contas, loja, midia, push, config, quadro, limites, recebimento, ganchos, log, publico, entregarMidia } =
+    contexto;
   const { aberta, daConta, doFundador } = quadro;
 
   daConta.get('/loja/itens', () => ({ itens: loja.itens() }));
@@ -49,20 +51,23 @@ export function ligarLoja(contexto: Contexto): void {
 
   doFundador.get('/admin/loja', () => ({ itens: loja.painel() }));
 
-  doFundador.post('/admin/loja/arte', async ({ req, res }) => {
-    const conteudo = await lerCorpo(req, res, LIMITES.arteLoja);
+  doFundador.post('/admin/loja/arte', async ({ conta, req, res }) => {
+    const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.arteLoja);
     const guardada = midia.guardarArteLoja(conteudo, req.get('content-type'));
     return responder(guardada, 400, ({ caminho }) => ({ arte: caminho }));
   });
   doFundador.postEmPartes('/admin/loja/arte/partes', async ({ conta, req, res }) => {
-    const parte = await lerCorpo(req, res, PARTE_MAX);
-    const recebido = contexto.enviosEmPartes.receber(req, conta.id, parte, {
+    const parte = await recebimento.lerCorpo(conta.id, req, res, PARTE_MAX);
+    const recebido = await contexto.enviosEmPartes.receber(req, conta.id, parte, {
       chave: 'loja:arte',
-      temporario: () => midia.temporario(),
-      limite: LIMITES.arteLoja,
+      temporario: () => midia.temporario(conta.id),
+      lugar: () => ({
+        livre: LIMITES.arteLoja,
+        cheio: `Arquivo grande demais (máximo ${porExtenso(LIMITES.arteLoja)}).`,
+      }),
       cabe: (bytes) => midia.pasta.cabe(bytes),
-      concluir: (temporario) =>
-        responder(midia.adotarArteLoja(temporario, req.get('content-type')), 400, ({ caminho }) => ({ arte: caminho })),
+      concluir: (limpo) =>
+        responder(midia.adotarArteLoja(limpo, req.get('content-type')), 400, ({ caminho }) => ({ arte: caminho })),
     });
     return recebido as Resposta | RespostaDaRota<'POST /admin/loja/arte/partes'>;
   });

@@ -19,6 +19,7 @@ export function ligarSalasAbertas(contexto: Contexto): void {
   daConta.post('/comunidade/salas/:salaId/entrar', ({ conta, de }) =>
     responder(vitrine.entrar(de.salaId, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
+        ganchos.aoUsuario(conta.id, 'conta:salas', {});
         avisarMembros(sala.id);
         ganchos.aoMudarPresenca(sala.id);
         log('info', 'entrou por sala aberta', { sala: sala.id, usuario: conta.usuario });

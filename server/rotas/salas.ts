@@ -55,6 +55,7 @@ export function ligarSalas(contexto: Contexto): void {
   daConta.post('/salas', ({ conta, dados }) =>
     responder(salas.criar(conta.id, { nome: dados.nome }), 400, ({ sala }) => {
       log('info', 'sala criada', { nome: sala.nome });
+      ganchos.aoUsuario(conta.id, 'conta:salas', {});
       return criado({ sala });
     }),
   );
@@ -94,7 +95,10 @@ export function ligarSalas(contexto: Contexto): void {
   });
 
   naSala.post('/salas/:salaId/silenciar', ({ conta, sala, dados }) =>
-    responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => ({ ok: true })),
+    responder(salas.silenciar(sala.id, conta.id, dados.silenciada), 400, () => {
+      ganchos.aoUsuario(conta.id, 'conta:salas', {});
+      return { ok: true };
+    }),
   );
 
   naSala.patch('/salas/:salaId', ({ conta, sala, dados }) =>

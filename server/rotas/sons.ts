@@ -4,14 +4,13 @@ import { tem } from '../../shared/regras/permissoes.ts';
 import { LIMITES, Sons } from '../../shared/sons.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
-import { lerCorpo } from '../arquivos/receber.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 import { criado, recusar, responder } from './resposta.ts';
 
 /** Os sons de uma sala, que quem a cuida põe e tira, e o som com que um doador entra na voz. */
 export function ligarSons(contexto: Contexto): void {
-  const { contas, salas, cargos, sons, quadro, limites, ganchos, log, publico } = contexto;
+  const { contas, salas, cargos, sons, quadro, limites, recebimento, ganchos, log, publico } = contexto;
   const { daConta, naSala } = quadro;
   const semSom = () => recusar(404, 'Som não encontrado.');
   const naoCuida = (sala: LinhaDaSala, { id }: Conta) =>
@@ -29,7 +28,7 @@ export function ligarSons(contexto: Contexto): void {
   naSala.post('/salas/:salaId/sons', async ({ conta, sala, req, res }) => {
     const recusa = naoCuida(sala, conta);
     if (recusa) return recusa;
-    const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
+    const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
     // Enquanto o som chegava, a pessoa pode ter deixado de cuidar da sala.
     const agora = naoCuida(sala, conta) ?? limites.som(conta.id);
     if (agora) return agora;
@@ -72,7 +71,7 @@ export function ligarSons(contexto: Contexto): void {
         : recusar(403, 'O som de entrada é exclusivo para doadores. Apoie o Quorbel para liberar.');
     const recusa = soDoador(contas.buscarUsuario(id));
     if (recusa) return recusa;
-    const conteudo = await lerCorpo(req, res, LIMITES.tamanho);
+    const conteudo = await recebimento.lerCorpo(id, req, res, LIMITES.tamanho);
     // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
     const conta = contas.buscarUsuario(id);
     if (!conta) return semConta();

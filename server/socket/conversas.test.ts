@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { limparArquivo } from '../../shared/formatos/index.ts';
 import { type Cliente, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 
 let tr: TempoRealDeTeste;
@@ -132,7 +133,12 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
   const { ana, bia, salaId } = await amigas();
   const temporario = tr.anexos.temporario();
   writeFileSync(temporario, 'conteúdo');
-  const guardado = tr.anexos.guardarArquivo({ salaId, usuarioId: 'ana', nome: 'nota.txt', tipoBruto: '', temporario });
+  const guardado = tr.anexos.guardarArquivo({
+    salaId,
+    usuarioId: 'ana',
+    nome: 'nota.txt',
+    ...(await limparArquivo(temporario)),
+  });
   if (!guardado.ok) throw new Error(guardado.erro);
   const { id: mensagemId } = await ana.escrever({ salaId, anexoId: guardado.anexo.id });
   const pedido = { salaId, mensagemId };

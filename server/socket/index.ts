@@ -119,7 +119,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
       presenca.avisarPresencaDeTodoJeito(id);
     }
     const marca = base.marcaDe(salas.idsDasSalasDoUsuario(id));
-    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha, marca });
+    conexao.emit('servidor:versao', { versao: config.version, gitSha: config.gitSha, marca, conta: id });
     escutar(conexao);
   }
 

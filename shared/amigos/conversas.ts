@@ -80,19 +80,24 @@ export class AmigosComConversas extends AmigosComAmizades {
       .get(...emOrdem(uma, outra))?.sala_id;
   }
 
-  /** Abre a conversa dos dois, a mesma de sempre. Nova, só aparece para quem a abriu, até a primeira mensagem. */
-  abrirDm(eu: string, outro: string): Resultado<{ nova: boolean; salaId: string; outro: PessoaPublica }> {
+  /**
+   * Abre a conversa dos dois, a mesma de sempre. Nova, só aparece para quem a abriu, até a primeira mensagem. `apareceu`
+   * diz se ela não estava na lista dessa pessoa.
+   */
+  abrirDm(
+    eu: string,
+    outro: string,
+  ): Resultado<{ nova: boolean; apareceu: boolean; salaId: string; outro: PessoaPublica }> {
     const pode = this.podeAbrirDm(eu, outro);
     const pessoa = this.usuarioPublico(outro);
     if (!pode.ok) return pode;
     if (!pessoa) return falha('Pessoa não encontrada.');
     const existente = this.conversaDe(eu, outro);
     if (existente) {
-      this._mostrarPara(existente, eu);
-      return { ok: true, nova: false, salaId: existente, outro: pessoa };
+      return { ok: true, nova: false, apareceu: this._mostrarPara(existente, eu), salaId: existente, outro: pessoa };
     }
     try {
-      return { ok: true, nova: true, salaId: this.criarDm(eu, outro), outro: pessoa };
+      return { ok: true, nova: true, apareceu: true, salaId: this.criarDm(eu, outro), outro: pessoa };
     } catch {
       return falha('Não consegui abrir a conversa.');
     }
@@ -133,8 +138,11 @@ export class AmigosComConversas extends AmigosComAmizades {
     return changes > 0;
   }
 
-  _mostrarPara(salaId: string, eu: string): void {
-    this.mostrar(salaId, eu, 1);
+  /** Responde se ela estava escondida. */
+  _mostrarPara(salaId: string, eu: string): boolean {
+    const par = this.ehDm(salaId);
+    const visivel = par?.a_id === eu ? par.a_visivel : par?.b_visivel;
+    return visivel === 0 && this.mostrar(salaId, eu, 1);
   }
 
   /** Toda mensagem nova põe a conversa de volta na lista dos dois. */

@@ -1,11 +1,13 @@
-import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
-import { DISCO_CHEIO, lerCabeca, nomeAoAcaso, Pasta } from '../arquivos.ts';
+import { existsSync, renameSync, rmSync } from 'node:fs';
+import { copyFile, link } from 'node:fs/promises';
+import { DISCO_CHEIO, type Lugar, lerCabeca, nomeAoAcaso, Pasta, porExtenso } from '../arquivos.ts';
 import type { Banco } from '../db/banco.ts';
+import type { ArquivoLimpo } from '../formatos/index.ts';
 import { texto } from '../protocolo/campos.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
+import { PIXELS_MAX } from '../regras/imagens.ts';
 import { cortar } from '../regras/texto.ts';
-import { type Categoria, categoria, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
+import { type Categoria, categoria, GENERICO, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
 
 export { assinaturaConfere, categoria, GENERICO, normalizarTipo, resolverTipo } from './tipos.ts';
 
@@ -13,6 +15,8 @@ const DIA_MS = 24 * 60 * 60 * 1000;
 export const LIMITES = { nome: 120, porSala: 2 * 1024 ** 3, validadeMs: 30 * DIA_MS } as const;
 export const COTA_CHEIA =
   'Esta sala chegou ao limite de 2 GB de arquivos. Os arquivos somem sozinhos 30 dias depois do envio.';
+const cotaDaPessoa = (limite: number) =>
+  `Você chegou ao limite de ${porExtenso(limite)} de arquivos. Os arquivos somem sozinhos 30 dias depois do envio.`;
 /** Quanto do começo de um arquivo basta para dizer o que ele é. */
 const CABECA = 8192;
 /** As linhas dos expirados ficam para sempre, e a limpeza roda a cada poucos segundos: ela confere uma fatia por vez. */
@@ -38,14 +42,14 @@ interface OpcoesDosAnexos {
   raiz: string;
   now?: () => number;
   reservaBytes?: number;
+  porPessoa?: number;
 }
 
-interface ArquivoRecebido {
+interface ArquivoRecebido extends ArquivoLimpo {
   salaId: string;
   usuarioId: string;
   nome: string;
   tipoBruto?: string;
-  temporario: string;
 }
 
 export function limparNome(nome: unknown): string {
@@ -58,19 +62,24 @@ export function limparNome(nome: unknown): string {
 }
 
 /**
- * Os arquivos que as pessoas mandam no chat. Cada sala tem uma cota; um arquivo sai do disco 30 dias depois do
+ * Os arquivos que as pessoas mandam no chat. Cada sala tem uma cota, e cada pessoa outra, em todas as salas; um arquivo sai do disco 30 dias depois do
  * envio, e o que nenhuma mensagem usou em uma hora também.
  */
 export class Anexos {
   private readonly db: Banco;
   private readonly now: () => number;
+  private readonly porPessoa: number;
   readonly pasta: Pasta;
   private _ultimaExpiracao = Number.NEGATIVE_INFINITY;
   private limpoAte = 0;
 
-  constructor(db: Banco, { raiz, now = Date.now, reservaBytes }: OpcoesDosAnexos) {
+  constructor(
+    db: Banco,
+    { raiz, now = Date.now, reservaBytes, porPessoa = Number.POSITIVE_INFINITY }: OpcoesDosAnexos,
+  ) {
     this.db = db;
     this.now = now;
+    this.porPessoa = porPessoa;
     this.pasta = new Pasta(raiz, 'caminho de anexo fora da raiz', reservaBytes);
     this.pasta.limparTemporarios();
   }
@@ -79,8 +88,8 @@ export class Anexos {
     return this.pasta.raiz;
   }
 
-  temporario(): string {
-    return this.pasta.temporario();
+  temporario(dono?: string): string {
+    return this.pasta.temporario(dono);
   }
 
   buscar(id: unknown): Anexo | undefined {
@@ -92,17 +101,26 @@ export class Anexos {
     return this.pasta.caminho(arquivo);
   }
 
-  usoDaSala(salaId: string): number {
+  private uso(de: 'sala_id' | 'usuario_id', id: string): number {
     const uso = this.db
       .prepare<{ total: number }>(
-        'SELECT ifnull(sum(tamanho), 0) AS total FROM anexos WHERE sala_id = ? AND expirado_em IS NULL',
+        `SELECT ifnull(sum(tamanho), 0) AS total FROM anexos WHERE ${de} = ? AND expirado_em IS NULL`,
       )
-      .get(salaId);
+      .get(id);
     return uso?.total ?? 0;
   }
 
-  espacoLivre(salaId: string): number {
-    return Math.max(LIMITES.porSala - this.usoDaSala(salaId), 0);
+  usoDaSala(salaId: string): number {
+    return this.uso('sala_id', salaId);
+  }
+
+  /** O maior arquivo que a pessoa ainda pode pôr na sala. Enquanto um chega, os outros que ela manda também contam. */
+  lugar(salaId: string, usuarioId: string, temporario?: string): Lugar {
+    const naSala = LIMITES.porSala - this.usoDaSala(salaId);
+    const chegando = temporario === undefined ? 0 : this.pasta.chegandoDe(usuarioId, temporario);
+    const dela = this.porPessoa - this.uso('usuario_id', usuarioId) - chegando;
+    const [livre, cheio] = dela < naSala ? [dela, cotaDaPessoa(this.porPessoa)] : [naSala, COTA_CHEIA];
+    return { livre: Math.max(livre, 0), cheio };
   }
 
   /** Cria a linha do anexo, que já ocupa lugar na cota; quem chama põe o arquivo no lugar. */
@@ -114,7 +132,8 @@ export class Anexos {
     tamanho: number;
   }): Resultado<{ anexo: Anexo }> {
     const { salaId, usuarioId, nome, tipo, tamanho } = dados;
-    if (tamanho > this.espacoLivre(salaId)) return falha(COTA_CHEIA);
+    const { livre, cheio } = this.lugar(salaId, usuarioId);
+    if (tamanho > livre) return falha(cheio);
     const id = nomeAoAcaso(16);
     const arquivo = `${salaId}/${id}.${TIPOS.get(tipo)?.extensao ?? 'bin'}`;
     const criadoEm = this.now();
@@ -135,19 +154,19 @@ export class Anexos {
   }
 
   /** Fica com um envio que já está inteiro no disco. Recusado, o temporário vai embora. */
-  guardarArquivo({ salaId, usuarioId, nome, tipoBruto, temporario }: ArquivoRecebido): Resultado<{ anexo: Anexo }> {
+  guardarArquivo(recebido: ArquivoRecebido): Resultado<{ anexo: Anexo }> {
+    const { salaId, usuarioId, nome, tipoBruto, temporario, bytes: tamanho, pixels } = recebido;
     let anexo: Anexo | undefined;
     try {
-      let tamanho: number;
       let cabeca: Buffer;
       try {
-        tamanho = statSync(temporario).size;
         cabeca = lerCabeca(temporario, CABECA);
       } catch {
         return falha('Não consegui receber o arquivo.');
       }
       if (tamanho === 0) return falha('Arquivo vazio.');
-      const tipo = resolverTipo(normalizarTipo(tipoBruto), nome, cabeca);
+      // Uma imagem que pesaria demais em quem só passa pela conversa se baixa, como um arquivo qualquer.
+      const tipo = pixels > PIXELS_MAX.aberta ? GENERICO : resolverTipo(normalizarTipo(tipoBruto), nome, cabeca);
       const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
       if (!registro.ok) return registro;
       anexo = registro.anexo;
@@ -161,38 +180,47 @@ export class Anexos {
     }
   }
 
+  /** No disco os dois são um arquivo só, que some com o último nome dele; onde isso não se faz, é copiado, se couber. */
+  private async repetir(caminho: string, { arquivo, tamanho }: Anexo): Promise<boolean> {
+    const destino = this.pasta.lugarPara(arquivo);
+    try {
+      await link(caminho, destino);
+    } catch {
+      if (!this.pasta.cabe(tamanho)) return false;
+      await copyFile(caminho, destino);
+    }
+    return true;
+  }
+
   /**
-   * Uma cópia de verdade em outra sala, de quem encaminha, com cota e prazo próprios. A linha entra antes: ela
-   * guarda o lugar enquanto os bytes são copiados.
+   * O mesmo arquivo em outra sala, de quem encaminha, com cota e prazo próprios. A linha entra antes: ela guarda o lugar
+   * até o arquivo estar lá.
    */
   async copiarPara(origem: Anexo | undefined, salaId: string, usuarioId: string): Promise<Resultado<{ anexo: Anexo }>> {
     if (!origem || origem.expirado_em !== null) return falha('O arquivo dessa mensagem já expirou.');
-    const sumiu = () => falha('O arquivo dessa mensagem não está mais no servidor.');
+    let recusa = falha('O arquivo dessa mensagem não está mais no servidor.');
     let caminho: string;
-    let cabeca: Buffer;
     try {
       caminho = this.caminho(origem);
-      cabeca = lerCabeca(caminho, CABECA);
     } catch {
-      return sumiu();
+      return recusa;
     }
-    const { nome, tamanho } = origem;
-    if (!this.pasta.cabe(tamanho)) return falha(DISCO_CHEIO);
-    const tipo = resolverTipo(origem.tipo, nome, cabeca);
+    if (!existsSync(caminho)) return recusa;
+    const { nome, tamanho, tipo } = origem;
     const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
     if (!registro.ok) return registro;
     const { anexo } = registro;
     try {
-      await copyFile(caminho, this.pasta.lugarPara(anexo.arquivo));
-      // A sala de destino pode ter sido excluída no meio da cópia.
-      if (this.buscar(anexo.id)) return registro;
+      if (!(await this.repetir(caminho, anexo))) recusa = falha(DISCO_CHEIO);
+      // A sala de destino pode ter sido excluída enquanto isso.
+      else if (this.buscar(anexo.id)) return registro;
     } catch (erro) {
       this.esquecer(anexo);
-      // Só o original que expirou no meio da cópia é uma recusa; um disco cheio é outra coisa.
+      // Só o original que expirou no meio é uma recusa; um disco cheio é outra coisa.
       if (existsSync(caminho)) throw erro;
     }
     this.esquecer(anexo);
-    return sumiu();
+    return recusa;
   }
 
   /** Tira do disco o que passou do prazo; a linha fica, para a mensagem dizer que o arquivo expirou. */

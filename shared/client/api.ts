@@ -2,6 +2,7 @@ import type { Metodo, Pedir } from '../protocolo/pedir.ts';
 import type { ContaPropria } from '../protocolo/registros.ts';
 import type { PedidoDaRota, RespostaDaRota } from '../protocolo/rotas.ts';
 import { apagarTudo } from './cache-salas.ts';
+import { guardarEntrada } from './entrada.ts';
 import { guardarSaida, saidaPendente } from './saida.ts';
 
 /** Uma recusa da API: a mensagem é o texto do servidor, pronto para mostrar. */
@@ -39,7 +40,7 @@ export interface OpcoesDaApi {
 /** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
 const criarPedir =
   ({ servidor, token = () => null, aoPerderSessao }: OpcoesDaApi): Pedir =>
-  async (metodo: Metodo, caminho: string, corpo?: unknown) => {
+  async (metodo: Metodo, caminho: string, corpo?: unknown, deAgora?: 'no-cache') => {
     const headers: Record<string, string> = {};
     const meu = token();
     if (meu) headers.Authorization = `Bearer ${meu}`;
@@ -51,6 +52,7 @@ const criarPedir =
       headers,
       body: corpo === undefined ? undefined : JSON.stringify(corpo),
       credentials: 'same-origin',
+      cache: deAgora,
       signal: metodo === 'GET' ? AbortSignal.timeout(LEITURA_MAX_MS) : null,
     });
     const dados = await resposta.json().catch(() => null);
@@ -74,6 +76,7 @@ export function criarApi(opcoes: OpcoesDaApi) {
   /** Quem entra agora não é quem tinha saído. */
   function entrou({ usuario, token }: RespostaDaRota<'POST /auth/entrar'>): ContaPropria {
     guardarSaida(null);
+    guardarEntrada(usuario.id);
     opcoes.guardarToken?.(token);
     return usuario;
   }

@@ -1,11 +1,15 @@
 import { type Atributos, type Conteudo, el } from './dom.ts';
 import { icone } from './icones.ts';
 
-type AoClicar = ((evento: MouseEvent) => unknown) | null;
+type AoClicar = ((evento: MouseEvent) => void) | null;
 
-/** Um botão com um texto. Sem outra `class`, é o discreto de todos os diálogos. */
-export const botao = (conteudo: Conteudo, aoClicar: AoClicar, atributos: Atributos = {}): HTMLButtonElement =>
-  el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar, ...atributos }, conteudo);
+/** Um botão com um texto, ou com um desenho e um texto. Sem outra `class`, é o discreto de todos os diálogos. */
+export const botao = (
+  conteudo: Conteudo | readonly Conteudo[],
+  aoClicar: AoClicar,
+  atributos: Atributos = {},
+): HTMLButtonElement =>
+  el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar, ...atributos }, ...[conteudo].flat());
 
 /** Um botão só com um desenho: o que ele faz é dito ao ponteiro e a quem ouve a tela. */
 export const botaoDeIcone = (

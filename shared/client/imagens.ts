@@ -1,3 +1,5 @@
+import { el } from './dom.ts';
+
 const cacheImagens = new Map<string, string>();
 const baixandoImagens = new Map<string, Promise<string>>();
 
@@ -52,4 +54,13 @@ export function srcAutenticado(
       if (aindaEsta()) elemento.dispatchEvent(new Event('error'));
     },
   );
+}
+
+/** O lugar de uma imagem que ainda vem; `tamanho` é o de uma figurinha. */
+export function comEsqueleto(imagem: HTMLImageElement, tamanho = ''): HTMLElement {
+  const lugar = el('div', { class: `midia-esqueleto carregando${tamanho && ` ${tamanho}`}` }, imagem);
+  for (const fim of ['load', 'error']) {
+    imagem.addEventListener(fim, () => lugar.classList.remove('carregando'), { once: true });
+  }
+  return lugar;
 }

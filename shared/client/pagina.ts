@@ -8,6 +8,7 @@ import { ligarConta } from './conta/index.ts';
 import { ligarConversa } from './conversa/index.ts';
 import { ligarDicas } from './dicas.ts';
 import { ligarDoacoes } from './doacoes/index.ts';
+import { aoEntrarNoutraAba } from './entrada.ts';
 import { ligarEventos } from './eventos/index.ts';
 import { ligarFeedback } from './feedback/index.ts';
 import { ligarLigacaoDireta } from './ligacao-direta/index.ts';
@@ -97,7 +98,18 @@ export function ligarPagina(plataforma: Plataforma) {
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
-  ligacao.ouvir('servidor:versao', ({ marca }) => conferirSalas(marca).catch(() => {}));
+  /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
+  function conferirConta(conta: string): void {
+    if (conta === pagina.euId()) return;
+    // Não há o que perguntar: a transmissão acaba com a conta.
+    pagina.mudar({ minhaTransmissao: null });
+    location.reload();
+  }
+  aoEntrarNoutraAba(conferirConta);
+  ligacao.ouvir('servidor:versao', ({ marca, conta }) => {
+    if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
+    conferirSalas(marca).catch(() => {});
+  });
 
   async function iniciar(): Promise<void> {
     const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();

@@ -17,6 +17,8 @@ export const LIMITES = {
   salasNaVitrine: 60,
   avisos: 50,
   postsPorDia: 20,
+  /** A foto que uma publicação leva mesmo de quem já não tem lugar para outras. */
+  fotoLeve: 2 * 1024 ** 2,
   denunciasParaOcultar: 3,
 } as const;
 
@@ -62,18 +64,21 @@ interface Opcoes {
   contas: Contas;
   salas: Salas;
   now?: () => number;
+  fotosPorPessoa?: number;
 }
 
 /** O que toda a comunidade pergunta: quem modera e quem está suspenso. */
 export class ComunidadeBase {
   readonly db: Banco;
   readonly now: () => number;
+  readonly fotosPorPessoa: number;
   protected readonly contas: Contas;
   protected readonly salas: Salas;
 
-  constructor(db: Banco, { contas, salas, now = Date.now }: Opcoes) {
+  constructor(db: Banco, { contas, salas, now = Date.now, fotosPorPessoa = Number.POSITIVE_INFINITY }: Opcoes) {
     this.db = db;
     this.now = now;
+    this.fotosPorPessoa = fotosPorPessoa;
     this.contas = contas;
     this.salas = salas;
   }

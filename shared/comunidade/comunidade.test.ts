@@ -494,6 +494,9 @@ test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre
 
   expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe(false);
   expect([dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra'), salas.papelDe('s', 'bia')]).toEqual([true, 'membro']);
+  // A porta aberta não é para quem foi posto fora.
+  salas.membros.remover('s', 'dona', 'ana');
+  expect(dizer(comunidade.vitrine.entrar('s', 'ana'), 'jaEra')).toBe('Você só volta a esta sala com um convite novo.');
 
   // Suspenso, o dono ainda a tira e a descreve; ela some da lista e volta depois.
   db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'dona'");

@@ -1,4 +1,5 @@
-import { marcas } from '../db/banco.ts';
+import { type Lugar, porExtenso } from '../arquivos.ts';
+import { marcas, transacao } from '../db/banco.ts';
 import { colunasPublicas, type LinhaPublica } from '../pessoa.ts';
 import type { Publicacao } from '../protocolo/comunidade.ts';
 import type { ZeroOuUm } from '../protocolo/registros.ts';
@@ -38,8 +39,8 @@ const PUBLICACOES = `${EM_NOME_DE}
 
 /** As duas fotos chegam do mesmo jeito; a do mural põe a publicação no ar. */
 const FOTOS = {
-  imagem: { esperando: 'pendente = 1', chegou: 'imagem = ?, pendente = 0' },
-  original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?' },
+  imagem: { esperando: 'pendente = 1', chegou: 'imagem = ?, pendente = 0', sempreCabe: LIMITES.fotoLeve },
+  original: { esperando: 'imagem IS NOT NULL AND original IS NULL', chegou: 'original = ?', sempreCabe: 0 },
 } as const;
 
 type FotoDoPost = keyof typeof FOTOS;
@@ -151,15 +152,42 @@ export class Publicacoes extends Parte {
     return this.quantos(esperando, postId, usuarioId) > 0;
   }
 
+  /** A maior foto que a pessoa ainda pode pôr. `chegando` é quanto já veio das outras que ela manda agora. */
+  lugar(foto: FotoDoPost, usuarioId: string, chegando = 0): Lugar {
+    const { fotosPorPessoa } = this.comunidade;
+    const guardadas = this.db
+      .prepare<{ bytes: number }>(
+        `SELECT ifnull(sum(f.bytes), 0) AS bytes FROM posts p JOIN peso_das_fotos f ON f.post_id = p.id
+         WHERE p.usuario_id = ?`,
+      )
+      .get(usuarioId);
+    const livre = fotosPorPessoa - (guardadas?.bytes ?? 0) - chegando;
+    return {
+      livre: Math.max(livre, FOTOS[foto].sempreCabe),
+      cheio: `Suas fotos chegaram ao limite de ${porExtenso(fotosPorPessoa)}. Escolha uma de até ${porExtenso(LIMITES.fotoLeve)}, ou apague publicações antigas.`,
+    };
+  }
+
   /** Enquanto a foto chegava, a publicação pode ter saído, ou quem publicou ter sido suspenso. */
   private anexar(
     foto: FotoDoPost,
     postId: number,
     usuarioId: string,
     caminho: string,
+    bytes: number,
   ): Resultado<{ post: Publicacao }> {
     if (!this.espera(foto, postId, usuarioId) || !this.postVisto(postId, usuarioId)) return semPublicacao();
-    this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
+    const { livre, cheio } = this.lugar(foto, usuarioId);
+    if (bytes > livre) return falha(cheio);
+    transacao(this.db, () => {
+      this.db.prepare(`UPDATE posts SET ${FOTOS[foto].chegou} WHERE id = ?`).run(caminho, postId);
+      this.db
+        .prepare(
+          `INSERT INTO peso_das_fotos (post_id, bytes) VALUES (?, ?)
+           ON CONFLICT (post_id) DO UPDATE SET bytes = bytes + excluded.bytes`,
+        )
+        .run(postId, bytes);
+    });
     return { ok: true, post: this.postCerto(postId, usuarioId) };
   }
 
@@ -167,16 +195,16 @@ export class Publicacoes extends Parte {
     return this.espera('imagem', postId, usuarioId);
   }
 
-  anexarFoto(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
-    return this.anexar('imagem', postId, usuarioId, caminho);
+  anexarFoto(postId: number, usuarioId: string, caminho: string, bytes = 0): Resultado<{ post: Publicacao }> {
+    return this.anexar('imagem', postId, usuarioId, caminho, bytes);
   }
 
   esperandoOriginal(postId: number, usuarioId: string): boolean {
     return this.espera('original', postId, usuarioId);
   }
 
-  anexarOriginal(postId: number, usuarioId: string, caminho: string): Resultado<{ post: Publicacao }> {
-    return this.anexar('original', postId, usuarioId, caminho);
+  anexarOriginal(postId: number, usuarioId: string, caminho: string, bytes = 0): Resultado<{ post: Publicacao }> {
+    return this.anexar('original', postId, usuarioId, caminho, bytes);
   }
 
   /** Descarta as publicações cuja foto nunca chegou; responde quantas eram. */

@@ -2,7 +2,7 @@ import type { SalaAberta } from '../protocolo/comunidade.ts';
 import type { LinhaDaSala, ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { dobrar } from '../regras/texto.ts';
-import { LIMITES as LIMITES_DAS_SALAS } from '../salas/base.ts';
+import { LIMITES as LIMITES_DAS_SALAS, soComConviteNovo } from '../salas/base.ts';
 import type { Salas } from '../salas/index.ts';
 import { limpar } from '../salas/texto.ts';
 import { type ComunidadeBase, EM_NOME_DE, LIMITES, suspensa } from './base.ts';
@@ -67,6 +67,7 @@ export class Vitrine extends Parte {
     const sala = this.salaAberta(salaId);
     if (!sala) return falha('Essa sala não está mais aberta ao público.');
     if (this.salas.ehMembro(salaId, usuarioId)) return { ok: true, jaEra: true, sala };
+    if (this.salas.expulsaEm(salaId, usuarioId) !== undefined) return soComConviteNovo();
     if (this.quantos('membros WHERE sala_id = ?', salaId) >= LIMITES_DAS_SALAS.membrosPorSala) {
       return falha('Essa sala está cheia.');
     }

@@ -13,7 +13,23 @@ export const COMPLEMENTOS = `
     usuario_id TEXT PRIMARY KEY REFERENCES usuarios(id) ON DELETE CASCADE,
     centavos INTEGER NOT NULL
   );
+  -- Quanto pesam as fotos de cada publicação, que não expiram.
+  CREATE TABLE IF NOT EXISTS peso_das_fotos (
+    post_id INTEGER PRIMARY KEY REFERENCES posts(id) ON DELETE CASCADE,
+    bytes INTEGER NOT NULL
+  );
+  -- Quem foi tirado de uma sala e ainda não voltou: só um convite feito depois o deixa entrar.
+  CREATE TABLE IF NOT EXISTS expulsoes (
+    sala_id TEXT NOT NULL REFERENCES salas(id) ON DELETE CASCADE,
+    usuario_id TEXT NOT NULL REFERENCES usuarios(id) ON DELETE CASCADE,
+    criado_em INTEGER NOT NULL,
+    PRIMARY KEY (sala_id, usuario_id)
+  );
+  CREATE INDEX IF NOT EXISTS idx_expulsoes_usuario ON expulsoes(usuario_id);
   CREATE INDEX IF NOT EXISTS idx_anexos_usuario ON anexos(usuario_id);
+  -- As cotas se somam a cada pedaço que chega, sem passar pelas linhas dos expirados, que ficam para sempre.
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_sala ON anexos(sala_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_anexos_guardados_usuario ON anexos(usuario_id, tamanho, expirado_em) WHERE expirado_em IS NULL;
   -- As não lidas de um canal se contam só aqui, sem abrir mensagem nenhuma.
   CREATE INDEX IF NOT EXISTS idx_mensagens_por_ler ON mensagens(canal_id, id DESC, usuario_id, criado_em);
   -- A cada página do mural saem as publicações que nunca receberam a foto.

@@ -9,7 +9,7 @@ import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { DoacaoNoPainel, EstadoDaDoacao, MinhaDoacao } from '../protocolo/rotas.ts';
 import { centavosDe, DOACOES_POR_VEZ, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
 import { pontosDaDoacao } from '../regras/pontos.ts';
-import type { Pagamento } from './mercado-pago.ts';
+import { type Pagamento, VALIDADE_MS } from './mercado-pago.ts';
 import { MINIMO_CENTAVOS, PlacarDeDoadores } from './placar.ts';
 
 export const LIMITES = {
@@ -22,6 +22,8 @@ const MENSAGEM = 'Doacao Quorbel';
 const MERCADO_PAGO = 'mercadopago';
 /** Os fins de um pagamento que não aconteceu. */
 const SEM_PAGAR = new Set<unknown>(['cancelled', 'rejected', 'expired']);
+/** O código de uma doação cancelada ainda se paga até o prazo dele, e a notícia disso pode atrasar. */
+const DEPOIS_DE_CANCELADA_MS = VALIDADE_MS + 3_600_000;
 
 export interface Doacao extends MinhaDoacao {
   usuario_id: string;
@@ -131,7 +133,7 @@ export class Doacoes extends PlacarDeDoadores {
       : '';
     return this.db
       .prepare<DoacaoNoPainel>(
-        `SELECT d.id, d.centavos, d.txid, d.estado, d.criado_em, d.resolvido_em, d.usuario_id,
+        `SELECT d.id, d.centavos, d.txid, d.estado, d.criado_em, d.resolvido_em, d.expira_em, d.usuario_id,
            u.usuario, u.codigo, u.email
          FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
          WHERE d.estado = ? ${daqui}
@@ -154,14 +156,15 @@ export class Doacoes extends PlacarDeDoadores {
   private resolver<Dados extends object>(
     id: string,
     fazer: (doacao: Doacao) => Resultado<Dados>,
-    deQuem?: string,
+    { deQuem, tambemCancelada = false }: { deQuem?: string; tambemCancelada?: boolean } = {},
   ): Resultado<Dados> {
     return transacao(
       this.db,
       () => {
         const doacao = this.buscar(id);
         if (!doacao || (deQuem !== undefined && doacao.usuario_id !== deQuem)) return naoEncontrada();
-        return doacao.estado === 'pendente' ? fazer(doacao) : jaResolvida();
+        const espera = doacao.estado === 'pendente' || (tambemCancelada && doacao.estado === 'cancelada');
+        return espera ? fazer(doacao) : jaResolvida();
       },
       { imediata: true },
     );
@@ -174,35 +177,41 @@ export class Doacoes extends PlacarDeDoadores {
     return this.certa(id);
   }
 
-  /** O pagamento chegou: o total, o nível e os pontos da pessoa sobem juntos, ou nada muda. */
+  private creditar(pendente: Doacao, por: string): Confirmada {
+    const agora = this.now();
+    const doacao = this.marcar(pendente, 'confirmada', por, agora);
+    const { id, usuario_id: usuarioId, centavos } = doacao;
+    const antes = this.db
+      .prepare<{ centavos: number; nivel: number }>(
+        'SELECT doador_centavos AS centavos, doador_nivel AS nivel FROM usuarios WHERE id = ?',
+      )
+      .get(usuarioId);
+    const total = (antes?.centavos ?? 0) + centavos;
+    const nivel = nivelDoador(total);
+    this.db
+      .prepare(
+        `UPDATE usuarios SET doador_em = ifnull(doador_em, ?), doador_centavos = ?, doador_nivel = ? WHERE id = ?`,
+      )
+      .run(agora, total, nivel, usuarioId);
+    const pontos = pontosDaDoacao(centavos);
+    lancarPontos(this.db, usuarioId, pontos, 'doacao', id, agora);
+    this.db
+      .prepare(
+        `INSERT INTO agradecimentos (usuario_id, centavos) VALUES (?, ?)
+         ON CONFLICT (usuario_id) DO UPDATE SET centavos = centavos + excluded.centavos`,
+      )
+      .run(usuarioId, centavos);
+    return { doacao, nivelAntes: antes?.nivel ?? 0, nivel, pontos };
+  }
+
+  /**
+   * O pagamento chegou: o total, o nível e os pontos da pessoa sobem juntos, ou nada muda. O que o Mercado Pago recebeu
+   * vale também depois de cancelado: o código já estava com a pessoa.
+   */
   confirmar(id: string, por: string): Resultado<Confirmada> {
+    const tambemCancelada = por === MERCADO_PAGO;
     try {
-      return this.resolver(id, (pendente) => {
-        const agora = this.now();
-        const doacao = this.marcar(pendente, 'confirmada', por, agora);
-        const { usuario_id: usuarioId, centavos } = doacao;
-        const antes = this.db
-          .prepare<{ centavos: number; nivel: number }>(
-            'SELECT doador_centavos AS centavos, doador_nivel AS nivel FROM usuarios WHERE id = ?',
-          )
-          .get(usuarioId);
-        const total = (antes?.centavos ?? 0) + centavos;
-        const nivel = nivelDoador(total);
-        this.db
-          .prepare(
-            `UPDATE usuarios SET doador_em = ifnull(doador_em, ?), doador_centavos = ?, doador_nivel = ? WHERE id = ?`,
-          )
-          .run(agora, total, nivel, usuarioId);
-        const pontos = pontosDaDoacao(centavos);
-        lancarPontos(this.db, usuarioId, pontos, 'doacao', id, agora);
-        this.db
-          .prepare(
-            `INSERT INTO agradecimentos (usuario_id, centavos) VALUES (?, ?)
-             ON CONFLICT (usuario_id) DO UPDATE SET centavos = centavos + excluded.centavos`,
-          )
-          .run(usuarioId, centavos);
-        return { ok: true, doacao, nivelAntes: antes?.nivel ?? 0, nivel, pontos };
-      });
+      return this.resolver(id, (doacao) => ({ ok: true, ...this.creditar(doacao, por) }), { tambemCancelada });
     } catch (erro) {
       this.opcoes.log?.('error', 'não consegui confirmar a doação', { id, err: mensagemDe(erro) });
       return falha('Não consegui confirmar agora.');
@@ -237,7 +246,7 @@ export class Doacoes extends PlacarDeDoadores {
         this.marcar(doacao, 'cancelada', null, this.now());
         return { ok: true };
       },
-      usuarioId,
+      { deQuem: usuarioId },
     );
   }
 
@@ -245,13 +254,16 @@ export class Doacoes extends PlacarDeDoadores {
     this.db.prepare('UPDATE doacoes SET mp_id = ?, expira_em = ? WHERE id = ?').run(mpId, expiraEm, id);
   }
 
-  /** As que o Mercado Pago ainda pode resolver. */
+  /** As que o Mercado Pago ainda pode resolver; as canceladas por alguém, e não por ele, vêm depois. */
   pendentesMp(): Doacao[] {
     return this.db
       .prepare<Doacao>(
-        `SELECT * FROM doacoes WHERE estado = 'pendente' AND mp_id IS NOT NULL ORDER BY criado_em, rowid LIMIT 100`,
+        `SELECT * FROM doacoes
+         WHERE mp_id IS NOT NULL AND (estado = 'pendente'
+           OR (estado = 'cancelada' AND criado_em > ? AND resolvido_por IS NOT '${MERCADO_PAGO}'))
+         ORDER BY estado = 'cancelada', criado_em, rowid LIMIT 100`,
       )
-      .all();
+      .all(this.now() - DEPOIS_DE_CANCELADA_MS);
   }
 
   /** `pagamento` é sempre o que o Mercado Pago respondeu, nunca o que um aviso disse. */
@@ -260,7 +272,8 @@ export class Doacoes extends PlacarDeDoadores {
     const doacao = this.db.prepare<Doacao>('SELECT * FROM doacoes WHERE mp_id = ?').get(String(pagamento.id));
     if (!doacao) return { mudou: null, motivo: 'pagamento sem doação' };
     if (pagamento.external_reference !== doacao.id) return { mudou: null, motivo: 'referência não bate' };
-    if (doacao.estado !== 'pendente') return { mudou: null, doacao, motivo: 'já resolvida' };
+    const acabou = doacao.estado === 'confirmada' || (doacao.estado === 'cancelada' && status !== 'approved');
+    if (acabou) return { mudou: null, doacao, motivo: 'já resolvida' };
     const semEfeito = (motivo: string) => ({ mudou: null, doacao: this.buscar(doacao.id) ?? doacao, motivo });
     if (status === 'approved') {
       const pago = Math.round(Number(pagamento.transaction_amount) * 100);

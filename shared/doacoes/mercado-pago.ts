@@ -30,6 +30,10 @@ const DESCRICAO = 'Doação Quorbel';
 /** Quem recebe pode vender outras coisas na mesma conta, e o serviço avisa de todas. */
 export const ehDoacao = ({ description }: Pagamento): boolean => texto(description).startsWith(DESCRICAO);
 
+/** O serviço respondeu que não tem este pagamento: é de outra conta, e ninguém mais o paga. */
+export const ehDesconhecido = (falha: unknown): boolean =>
+  falha instanceof Error && 'status' in falha && falha.status === 404;
+
 const texto = (valor: unknown): string => (typeof valor === 'string' ? valor : '');
 
 function lerJson(corpo: string): Registro {

@@ -47,4 +47,6 @@ export type Pedir = <M extends Metodo, Endereco extends string>(
   metodo: M,
   endereco: [RotaDe<M, Endereco>] extends [never] ? 'fora do contrato' : Endereco,
   corpo?: Corpo<M, RotaDe<M, Endereco>>,
+  /** A resposta de agora, e não a que o navegador guardou. */
+  deAgora?: 'no-cache',
 ) => Promise<RespostaDaRota<RotaDe<M, Endereco>>>;

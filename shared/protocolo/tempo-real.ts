@@ -122,8 +122,11 @@ export type PerfilAtualizado = PessoaPublica;
 
 /** Cada aviso do servidor às páginas, com o que carrega. */
 export interface Anuncios {
-  /** O começo de cada conexão. A marca é a da lista de salas, se nada mudou nelas desde que foi lida. */
-  'servidor:versao': { versao: string; gitSha: string; marca: string };
+  /**
+   * O começo de cada conexão. A marca é a da lista de salas, se nada mudou nelas desde que foi lida; `conta`, a de quem
+   * o servidor sabe que é a conexão. A versão anterior dele não a diz.
+   */
+  'servidor:versao': { versao: string; gitSha: string; marca: string; conta?: string };
   'servidor:trocando': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
@@ -133,6 +136,8 @@ export interface Anuncios {
   'amigos:atualizar': Record<string, never>;
   'perfil:status': { status: StatusEscolhido };
   'usuario:atualizado': { usuario: PerfilAtualizado };
+  /** A pessoa mudou as listas dela noutra página: entrou numa sala, silenciou outra, fechou uma conversa. */
+  'conta:salas': Record<string, never>;
   /** A conta acabou, ou foi banida: as páginas largam a sessão. */
   'conta:excluida': { banida?: true };
 

@@ -21,6 +21,7 @@ export const LIMITES = {
 export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 
 export const naoEncontrada = () => falha('Sala não encontrada.');
+export const soComConviteNovo = () => falha('Você só volta a esta sala com um convite novo.');
 
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {
@@ -61,6 +62,13 @@ export class SalasBase {
 
   ehMembro(salaId: string | undefined, usuarioId: string | undefined): boolean {
     return this.papelDe(salaId, usuarioId) !== undefined;
+  }
+
+  /** Quando a pessoa foi tirada da sala, enquanto nenhum convite a trouxe de volta. */
+  expulsaEm(salaId: string, usuarioId: string): number | undefined {
+    return this.db
+      .prepare<{ quando: number }>('SELECT criado_em AS quando FROM expulsoes WHERE sala_id = ? AND usuario_id = ?')
+      .get(salaId, usuarioId)?.quando;
   }
 
   /** Dono ou administrador, pelo papel antigo ou por um cargo; o dono gravado na sala não conta para isso. */

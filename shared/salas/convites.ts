@@ -3,7 +3,7 @@ import { gerarCodigo } from '../id.ts';
 import type { LinhaDaSala } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { Convite } from '../protocolo/rotas.ts';
-import { LIMITES } from './base.ts';
+import { LIMITES, soComConviteNovo } from './base.ts';
 import { Parte } from './parte.ts';
 
 const VALIDADE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -75,12 +75,15 @@ export class Convites extends Parte {
     const sala = this.salas.buscar(conferido.convite.sala_id);
     if (!sala) return falha('Convite inválido.');
     if (this.salas.ehMembro(sala.id, usuarioId)) return { ok: true, jaEra: true, sala };
+    const expulsaEm = this.salas.expulsaEm(sala.id, usuarioId);
+    if (expulsaEm !== undefined && conferido.convite.criado_em <= expulsaEm) return soComConviteNovo();
     if (conferido.convite.sala_membros >= LIMITES.membrosPorSala) return falha('Essa sala está cheia.');
     try {
       transacao(this.db, () => {
         this.db
           .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', ?)")
           .run(sala.id, usuarioId, this.now());
+        this.db.prepare('DELETE FROM expulsoes WHERE sala_id = ? AND usuario_id = ?').run(sala.id, usuarioId);
         this.db.prepare('UPDATE convites SET usos = usos + 1 WHERE codigo = ?').run(conferido.convite.codigo);
       });
     } catch {

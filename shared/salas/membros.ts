@@ -125,7 +125,7 @@ export class Membros extends Parte {
     return { ok: true, ativo: sim };
   }
 
-  /** Sair ou ser removido; as mensagens da pessoa ficam. Quem foi removido não volta por um convite que deixou feito. */
+  /** Sair ou ser removido; as mensagens da pessoa ficam. Quem foi removido não volta por um convite que já existia. */
   remover(salaId: string, quemPede: string, alvoId: string): Resultado<{ saiuSozinho: boolean }> {
     const sala = this.salas.buscar(salaId);
     if (!sala) return naoEncontrada();
@@ -148,6 +148,9 @@ export class Membros extends Parte {
       this.db.prepare('DELETE FROM membros WHERE sala_id = ? AND usuario_id = ?').run(salaId, alvoId);
       if (saiuSozinho) return;
       this.db.prepare('DELETE FROM convites WHERE sala_id = ? AND criado_por = ?').run(salaId, alvoId);
+      this.db
+        .prepare('INSERT OR REPLACE INTO expulsoes (sala_id, usuario_id, criado_em) VALUES (?, ?, ?)')
+        .run(salaId, alvoId, this.now());
     });
     return { ok: true, saiuSozinho };
   }

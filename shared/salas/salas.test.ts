@@ -274,3 +274,23 @@ test('um convite leva à sala até o prazo, até o último uso e enquanto houver
   ]);
   expect(salas.convites.listarConvites('s', 'edu')).toEqual([]);
 });
+
+test('quem foi expulso só volta por um convite feito depois, e aí volta a ser como os outros', () => {
+  const criar = () => {
+    const criado = salas.convites.criarConvite('s', 'dona');
+    return criado.ok ? criado.convite.codigo : criado.erro;
+  };
+  const aceitar = (codigo: string) => dizer(salas.convites.aceitarConvite(codigo, 'bia'), 'jaEra');
+  const SO_NOVO = 'Você só volta a esta sala com um convite novo.';
+  const antigo = criar();
+  salas.membros.remover('s', 'dona', 'bia');
+  expect(aceitar(antigo)).toBe(SO_NOVO);
+  agora += 1;
+  const novo = criar();
+  expect([aceitar(novo), aceitar(antigo)]).toEqual([false, true]);
+  // Quem sai sozinho volta por onde quiser; expulso outra vez, o convite que o trouxe também já é antigo.
+  salas.membros.remover('s', 'bia', 'bia');
+  expect(aceitar(antigo)).toBe(false);
+  salas.membros.remover('s', 'dona', 'bia');
+  expect(aceitar(novo)).toBe(SO_NOVO);
+});

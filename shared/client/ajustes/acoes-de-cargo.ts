@@ -61,7 +61,9 @@ export async function moverCargo(tela: Tela, cargoId: string, { alvo, lado }: De
     if (de < 0 || junto < 0 || de === para) return;
     const sobe = para < de;
     const pulado = ids[sobe ? de - 1 : de + 1];
-    if (!(await tentar(pedir('POST', `/cargos/${cargoId}/mover`, { direcao: sobe ? 'cima' : 'baixo' })))) return;
+    const direcao = sobe ? 'cima' : 'baixo';
+    // Arrumar uma lista comprida são centenas de degraus.
+    if (!(await tentar(comCalma(() => pedir('POST', `/cargos/${cargoId}/mover`, { direcao }))))) return;
     trocarLugares(tela, cargoId, pulado, sobe);
   }
 }

@@ -1,4 +1,5 @@
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -16,18 +17,18 @@ export function abrirApelido(nucleo: Nucleo, salaId: string, membro: MembroDaSal
   if (cor) pintarNome(nome, cor);
   const { campo, input } = campoTexto('Apelido', apelido ?? '', conta, APELIDO_MAX);
   const restam = el('small', { class: 'contagem' });
-  const redefinir = el('button', { type: 'button', class: 'btn-link' }, 'Redefinir apelido');
+  function voltarAoDaConta(): void {
+    input.value = '';
+    pintar();
+    input.focus();
+  }
+  const redefinir = botao('Redefinir apelido', voltarAoDaConta, { class: 'btn-link' });
   function pintar(): void {
     nome.textContent = input.value.trim() || conta;
     restam.textContent = String(APELIDO_MAX - input.value.length);
     redefinir.hidden = input.value === '';
   }
   input.addEventListener('input', pintar);
-  redefinir.addEventListener('click', () => {
-    input.value = '';
-    pintar();
-    input.focus();
-  });
   pintar();
   abrirFormulario({
     titulo: souEu ? 'Editar meu perfil na sala' : 'Alterar apelido',

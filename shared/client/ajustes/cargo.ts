@@ -1,10 +1,11 @@
 import type { Cargo } from '../../protocolo/registros.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { criarCargo, excluirCargo } from './acoes-de-cargo.ts';
 import { type Aba, CAMPOS, dadosDe, type Edicao, juntar, so } from './edicao.ts';
 import { abaExibicao } from './exibicao.ts';
-import { abrirPop, botaoDeIcone, ponto, VOLTAR } from './pecas.ts';
+import { abrirPop, ponto, VOLTAR } from './pecas.ts';
 import { abaPermissoes } from './permissoes.ts';
 import { abaQuemTem } from './quem-tem.ts';
 import type { Tela } from './secao.ts';
@@ -51,15 +52,10 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
 
   const nomeNaTela = () => escrito.nome || cargo().nome;
   function desenharColuna(): void {
-    const voltar = el(
-      'button',
-      { type: 'button', class: 'linha', 'data-id': 'voltar', onclick: () => irPara('cargos') },
-      icone(VOLTAR),
-      'Voltar',
-    );
+    const voltar = botao([icone(VOLTAR), 'Voltar'], () => irPara('cargos'), { class: 'linha', 'data-id': 'voltar' });
     // O editor do cargo novo tem o mesmo botão no mesmo lugar: um clique duplo criaria dois.
     const aoCriar = ({ detail }: MouseEvent) => detail > 1 || segurar() || criarCargo(tela);
-    const criar = botaoDeIcone('Criar cargo', ICONES.novo, aoCriar, { id: 'criar' });
+    const criar = botaoDeIcone('Criar cargo', ICONES.novo, aoCriar, { 'data-id': 'criar' });
     const linhas = detalhe().cargos.map((outro) => {
       const este = outro.id === id;
       return el(
@@ -83,17 +79,11 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
   function desenharAbas(): void {
     const quantos = detalhe().membros.filter(({ cargos }) => cargos.includes(id)).length;
     const botoes = ABAS.map(({ nome }, qual) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: qual === aba ? 'aba ativa' : 'aba',
-          'data-id': nome,
-          'aria-current': qual === aba && 'true',
-          onclick: () => abrirAba(qual),
-        },
-        nome === 'Membros' ? `Membros (${quantos})` : nome,
-      ),
+      botao(nome === 'Membros' ? `Membros (${quantos})` : nome, () => abrirAba(qual), {
+        class: qual === aba ? 'aba ativa' : 'aba',
+        'data-id': nome,
+        'aria-current': qual === aba && 'true',
+      }),
     );
     refazer(abas, botoes);
   }

@@ -1,11 +1,12 @@
 import type { Cargo } from '../../protocolo/registros.ts';
 import { dobrar } from '../../regras/texto.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { busca } from '../ui/index.ts';
 import { criarCargo, type Destino, excluirCargo, moverCargo } from './acoes-de-cargo.ts';
 import { editorDeCargo } from './cargo.ts';
-import { ALCA, abrirPop, botaoDeIcone, cabeca, ESCUDO, PESSOA, vazio } from './pecas.ts';
+import { ALCA, abrirPop, cabeca, ESCUDO, PESSOA, vazio } from './pecas.ts';
 import type { Secao, Tela } from './secao.ts';
 
 const TIPO_ARRASTADO = 'text/x-quorbel-cargo';
@@ -22,12 +23,12 @@ function listaDeCargos(tela: Tela): () => void {
   let arrastado: string | null = null;
   let mudanca: Promise<void> = Promise.resolve();
 
-  const criar = el('button', { type: 'button', class: 'btn btn-primario' }, 'Criar cargo');
-  criar.addEventListener('click', async () => {
+  async function aoCriar(): Promise<void> {
     criar.disabled = true;
     await criarCargo(tela);
     criar.disabled = false;
-  });
+  }
+  const criar = botao('Criar cargo', aoCriar, { class: 'btn btn-primario' });
   const dica = el(
     'p',
     { class: 'dica cargos-dica' },
@@ -118,7 +119,7 @@ function listaDeCargos(tela: Tela): () => void {
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone(pode ? 'Editar cargo' : 'Ver cargo', ICONES.editar, abrir, { id: `abrir ${id}` }),
+        botaoDeIcone(pode ? 'Editar cargo' : 'Ver cargo', ICONES.editar, abrir, { 'data-id': `abrir ${id}` }),
         pode &&
           botaoDeIcone(
             'Mais opções',
@@ -126,7 +127,7 @@ function listaDeCargos(tela: Tela): () => void {
             ({ currentTarget }) => {
               if (currentTarget instanceof HTMLElement) abrirOpcoes(cargo, currentTarget);
             },
-            { id: `opções ${id}` },
+            { 'data-id': `opções ${id}` },
           ),
       ),
     );

@@ -1,4 +1,5 @@
 import type { Categoria } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { campoTexto } from '../ui/index.ts';
@@ -27,14 +28,13 @@ export function abrirCriarCategoria({ pedir, tentar }: Nucleo, salaId: string): 
 export function abrirEditarCategoria({ pedir, tentar }: Nucleo, { id, nome }: Categoria): void {
   const { campo, input } = campoTexto('Nome da categoria', nome, undefined, NOME_MAX);
   const mover = (texto: string, direcao: 'cima' | 'baixo') => {
-    const botao = el('button', { type: 'button', class: 'btn btn-fantasma' }, texto);
-    botao.addEventListener('click', async () => {
-      botao.disabled = true;
+    const seta = botao(texto, async () => {
+      seta.disabled = true;
       await tentar(pedir('POST', `/categorias/${id}/mover`, { direcao }));
-      botao.disabled = false;
-      botao.focus();
+      seta.disabled = false;
+      seta.focus();
     });
-    return botao;
+    return seta;
   };
   abrirFormulario({
     titulo: `📁 ${nome}`,

@@ -1,9 +1,10 @@
 import type { Convite } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { convidarAmigos, linkDoConvite } from '../salas/convidar.ts';
-import { botaoDeIcone, cabeca, vazio } from './pecas.ts';
+import { cabeca, vazio } from './pecas.ts';
 import type { Secao } from './secao.ts';
 
 const HORA_MS = 3_600_000;
@@ -25,7 +26,7 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
   const { pedir, tentar, aviso, plataforma } = nucleo;
   const tabela = el('div', { class: 'tabela tabela-convites', 'aria-live': 'polite' }, 'Carregando…');
   const aoConvidar = () => convidarAmigos(detalhe().sala, nucleo, carregar);
-  const convidar = el('button', { type: 'button', class: 'btn btn-primario', onclick: aoConvidar }, 'Convidar pessoas');
+  const convidar = botao('Convidar pessoas', aoConvidar, { class: 'btn btn-primario' });
   conteudo.append(
     ...cabeca(
       'Convites',
@@ -59,11 +60,11 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), { id: `copiar ${codigo}` }),
+        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), { 'data-id': `copiar ${codigo}` }),
         podeRevogar &&
           botaoDeIcone('Revogar convite', ICONES.fechar, () => revogar(codigo), {
-            id: `revogar ${codigo}`,
-            classe: 'nao',
+            class: 'btn-icone nao',
+            'data-id': `revogar ${codigo}`,
           }),
       ),
     );

@@ -1,5 +1,5 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abrirTrocaDeImagem } from '../recorte/index.ts';
 

@@ -1,4 +1,5 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -47,8 +48,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
 
   const nav = el('nav', { class: 'aj-nav', 'aria-label': 'Seções' });
   const conteudo = el('div', { class: 'aj-conteudo', tabindex: -1 });
-  const salvar = el('button', { type: 'button', class: 'btn btn-primario', onclick: salvarRascunho });
-  salvar.textContent = 'Salvar alterações';
+  const salvar = botao('Salvar alterações', salvarRascunho, { class: 'btn btn-primario' });
   const redefinir = () => {
     rascunho?.redefinir();
     largarBarra();
@@ -57,7 +57,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     'div',
     { class: 'aj-barra', role: 'status', hidden: true },
     el('span', {}, 'Cuidado — você tem alterações que não foram salvas!'),
-    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: redefinir }, 'Redefinir'),
+    botao('Redefinir', redefinir),
     salvar,
   );
   const principal = el('div', { class: 'aj-principal' }, conteudo, barra);
@@ -75,17 +75,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     el(
       'div',
       { class: 'aj-fechar' },
-      el(
-        'button',
-        {
-          type: 'button',
-          class: 'btn-icone',
-          title: 'Fechar (Esc)',
-          'aria-label': 'Fechar',
-          onclick: () => segurar() || fechar(),
-        },
-        icone(ICONES.fechar),
-      ),
+      botaoDeIcone('Fechar (Esc)', ICONES.fechar, () => segurar() || fechar(), { 'aria-label': 'Fechar' }),
       el('span', { 'aria-hidden': 'true' }, 'ESC'),
     ),
   );
@@ -125,27 +115,19 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     const { sala } = detalhe();
     const botoes = Object.entries(SECOES).map(([id, { nome }]) => {
       const ativa = id === atual;
-      return el(
-        'button',
-        {
-          type: 'button',
-          class: ativa ? 'linha ativa' : 'linha',
-          'data-id': id,
-          'aria-current': ativa && 'true',
-          onclick: () => irPara(id as NomeDaSecao),
-        },
-        nome,
-      );
+      return botao(nome, () => irPara(id as NomeDaSecao), {
+        class: ativa ? 'linha ativa' : 'linha',
+        'data-id': id,
+        'aria-current': ativa && 'true',
+      });
     });
     const [despedida, despedir, desenho] = direitos().souDono
       ? ['Excluir sala', excluir, ICONES.lixeira]
       : ['Sair da sala', sair, ICONES.sair];
-    const ultimo = el(
-      'button',
-      { type: 'button', class: 'linha perigo', 'data-id': 'despedida', onclick: () => despedir(sala, fechar) },
-      despedida,
-      icone(desenho),
-    );
+    const ultimo = botao([despedida, icone(desenho)], () => despedir(sala, fechar), {
+      class: 'linha perigo',
+      'data-id': 'despedida',
+    });
     refazer(nav, [el('h2', {}, sala.nome), ...botoes, el('hr'), ultimo]);
   }
 

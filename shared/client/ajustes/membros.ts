@@ -1,15 +1,16 @@
 import type { Cargo, Papel } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { dobrar } from '../../regras/texto.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { pintarNome } from '../nomes.ts';
 import { busca } from '../ui/index.ts';
 import { darCargo } from './acoes-de-cargo.ts';
 import { abrirApelido } from './apelido.ts';
 import { expulsar } from './expulsar.ts';
 import { criarListaLonga } from './lista-longa.ts';
-import { abrirPop, botaoDeIcone, cabeca, nomeDe, ponto } from './pecas.ts';
+import { abrirPop, cabeca, nomeDe, ponto } from './pecas.ts';
 import type { Secao } from './secao.ts';
 
 const PAPEIS: Record<Papel, string> = { dono: 'Dono', admin: 'Administrador', membro: 'Membro' };
@@ -51,18 +52,11 @@ export const secaoMembros: Secao = (tela) => {
     const chips = cargos
       .filter((cargo) => membro.cargos.includes(cargo.id))
       .map((cargo) => {
-        const tirar = el(
-          'button',
-          {
-            type: 'button',
-            class: 'chip-x',
-            title: 'Tirar o cargo',
-            'aria-label': `Tirar o cargo ${cargo.nome}`,
-            'data-id': `${id} ${cargo.id}`,
-            onclick: () => darCargo(tela, id, cargo.id, false),
-          },
-          icone(ICONES.fechar),
-        );
+        const tirar = botaoDeIcone('Tirar o cargo', ICONES.fechar, () => darCargo(tela, id, cargo.id, false), {
+          class: 'chip-x',
+          'aria-label': `Tirar o cargo ${cargo.nome}`,
+          'data-id': `${id} ${cargo.id}`,
+        });
         return el('span', { class: 'chip' }, ponto(cargo.cor), cargo.nome, pode && mexerNoCargo(cargo) && tirar);
       });
     const falta = (cargo: Cargo) => mexerNoCargo(cargo) && podeDar(cargo) && !membro.cargos.includes(cargo.id);
@@ -74,18 +68,12 @@ export const secaoMembros: Secao = (tela) => {
       }));
       abrirPop(menu, mais, [[{ cabecalho: 'Dar cargo' }, ...itens]]);
     };
-    const mais = el(
-      'button',
-      {
-        type: 'button',
-        class: 'chip chip-mais',
-        title: 'Dar um cargo',
-        'aria-label': `Dar um cargo a ${usuario}`,
-        'data-id': `dar ${id}`,
-        onclick: escolher,
-      },
-      '+',
-    );
+    const mais = botao('+', escolher, {
+      class: 'chip chip-mais',
+      title: 'Dar um cargo',
+      'aria-label': `Dar um cargo a ${usuario}`,
+      'data-id': `dar ${id}`,
+    });
     return el('span', { class: 'chips' }, ...chips, pode && cargos.some(falta) && mais);
   }
 
@@ -105,8 +93,8 @@ export const secaoMembros: Secao = (tela) => {
   function desenharOpcoes(membro: MembroDaSala): HTMLElement {
     // Escolhidas de novo ao abrir: um direito que acaba de sair ainda não refez a linha.
     const mais = botaoDeIcone('Mais opções', ICONES.mais, () => abrirPop(menu, mais, opcoesDe(membro)), {
-      id: `opções ${membro.id}`,
-      nome: `Mais opções para ${membro.usuario}`,
+      'aria-label': `Mais opções para ${membro.usuario}`,
+      'data-id': `opções ${membro.id}`,
     });
     return el('span', { class: 'pessoa-acoes' }, opcoesDe(membro).flat().some(Boolean) && mais);
   }

@@ -1,5 +1,6 @@
 import type { Canal, Cargo } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { botao } from '../botoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import { moverNaVoz } from '../canais/mover.ts';
 import { el } from '../dom.ts';
@@ -22,8 +23,6 @@ function controlesDeVoz(nucleo: Nucleo, detalhe: CascaDaSala, membro: MembroDaSa
   const levar = (canalId: string | null) =>
     moverNaVoz(nucleo, { salaId: detalhe.sala.id, usuarioId: membro.id, canalId });
 
-  const botao = (texto: string, aoClicar: () => unknown) =>
-    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, texto);
   // O cartão continua aberto depois de mover: os outros canais são os de agora.
   const outros = () => {
     const onde = atual();
@@ -78,20 +77,20 @@ export function painelDoMembro(nucleo: Nucleo, usuarioId: string): HTMLElement |
   }
   const chips = detalhe.cargos.filter((cargo) => temCargo(cargo) || mudavel(cargo, false)).map(desenharCargo);
 
-  const botao = (texto: string, classe: string, fazer: () => unknown) => {
+  const acao = (texto: string, classe: string, fazer: () => unknown) => {
     const aoClicar = () => {
       popover.fechar();
       fazer();
     };
-    return el('button', { type: 'button', class: `btn ${classe}`, onclick: aoClicar }, texto);
+    return botao(texto, aoClicar, { class: `btn ${classe}` });
   };
   const botoes = [
     direitos.mudarApelidoDe(membro) &&
-      botao(direitos.souEu(membro) ? '✏️ Meu apelido' : '✏️ Apelido', 'btn-fantasma', () =>
+      acao(direitos.souEu(membro) ? '✏️ Meu apelido' : '✏️ Apelido', 'btn-fantasma', () =>
         abrirApelido(nucleo, salaId, membro),
       ),
     ...controlesDeVoz(nucleo, detalhe, membro),
-    direitos.expulsar(membro) && botao('🚪 Expulsar da sala', 'btn-perigo', () => expulsar(nucleo, salaId, membro)),
+    direitos.expulsar(membro) && acao('🚪 Expulsar da sala', 'btn-perigo', () => expulsar(nucleo, salaId, membro)),
   ].filter((um) => um !== false);
   if (chips.length === 0 && botoes.length === 0) return null;
   return el(

@@ -18,26 +18,6 @@ export const cabeca = (titulo: string, explicacao: string | Node): Node[] => [
   el('p', { class: 'dica' }, explicacao),
 ];
 
-/** Um botão só de desenho. O `id` guarda o foco dele quando a linha se refaz. */
-export const botaoDeIcone = (
-  dica: string,
-  desenho: string,
-  aoClicar: (evento: MouseEvent) => unknown,
-  { id, classe, nome = dica }: { id?: string; classe?: string; nome?: string } = {},
-): HTMLButtonElement =>
-  el(
-    'button',
-    {
-      type: 'button',
-      class: ['btn-icone', classe].filter(Boolean).join(' '),
-      title: dica,
-      'aria-label': nome,
-      'data-id': id,
-      onclick: aoClicar,
-    },
-    icone(desenho),
-  );
-
 /** A cor de um cargo; sem cor, a do texto apagado. */
 export const ponto = (cor: string | null): HTMLElement => el('i', { class: 'ponto', style: cor && `--cor:${cor}` });
 

@@ -1,4 +1,5 @@
 import { LISTA } from '../../regras/permissoes.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Aba } from './edicao.ts';
 import { interruptor } from './pecas.ts';
@@ -17,7 +18,7 @@ export const abaPermissoes: Aba = (area, { tela, escrito, mudar, pode }) => {
     mudar({ permissoes: 0 });
     acompanhar();
   };
-  const limpar = el('button', { type: 'button', class: 'btn-link', onclick: aoLimpar }, 'Limpar permissões');
+  const limpar = botao('Limpar permissões', aoLimpar, { class: 'btn-link' });
   area.append(
     el(
       'p',

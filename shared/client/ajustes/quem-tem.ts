@@ -1,5 +1,6 @@
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { dobrar } from '../../regras/texto.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { ligarSetas } from '../membros/setas.ts';
@@ -8,7 +9,7 @@ import { darCargo } from './acoes-de-cargo.ts';
 import type { Aba, Edicao } from './edicao.ts';
 import { abrirFormulario } from './formulario.ts';
 import { criarListaLonga } from './lista-longa.ts';
-import { botaoDeIcone, nomeDe } from './pecas.ts';
+import { nomeDe } from './pecas.ts';
 
 const textoDe = ({ usuario, apelido, nome_conta: conta }: MembroDaSala, comConta = true): HTMLElement =>
   el(
@@ -27,14 +28,17 @@ export const abaQuemTem: Aba = (area, edicao) => {
     desenhar(true);
   });
   const abrir = () => adicionarMembros(edicao);
-  const adicionar = el('button', { type: 'button', class: 'btn btn-primario', onclick: abrir }, 'Adicionar membros');
+  const adicionar = botao('Adicionar membros', abrir, { class: 'btn btn-primario' });
   const lista = el('div');
   area.append(el('div', { class: 'aj-topo' }, procurar, adicionar), lista);
 
   function desenharLinha(membro: MembroDaSala): HTMLElement {
     const { id, usuario } = membro;
-    const dica = `Tirar o cargo de ${usuario}`;
-    const tirar = botaoDeIcone(dica, ICONES.fechar, () => darCargo(tela, id, cargo().id, false), { id, classe: 'nao' });
+    const aoTirar = () => darCargo(tela, id, cargo().id, false);
+    const tirar = botaoDeIcone(`Tirar o cargo de ${usuario}`, ICONES.fechar, aoTirar, {
+      class: 'btn-icone nao',
+      'data-id': id,
+    });
     return el(
       'div',
       { class: 'pessoa' },

@@ -1,4 +1,5 @@
 import { iniciaisDe } from '../../regras/texto.ts';
+import { botao } from '../botoes.ts';
 import { opcaoVitrine } from '../comunidade/vitrine.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
@@ -26,7 +27,7 @@ export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos,
       { class: 'dica' },
       'Recomendamos uma imagem quadrada de pelo menos 512×512. Ela aparece na barra de salas.',
     ),
-    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: trocar }, 'Enviar imagem'),
+    botao('Enviar imagem', trocar),
   );
   const { campo, input } = campoTexto('Nome da sala', '', undefined, NOME_MAX);
   const vitrine = opcaoVitrine(nucleo, {

@@ -1,4 +1,5 @@
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { tagDe } from './relacao.ts';
@@ -11,8 +12,7 @@ function meuCodigo({ estado, observar }: Nucleo['pagina']): HTMLElement | null {
     if (!tag.isConnected) parar();
     else if (estado.eu) tag.textContent = tagDe(estado.eu);
   });
-  const copiar = el('button', { type: 'button', class: 'btn btn-fantasma' }, 'Copiar');
-  copiar.addEventListener('click', async () => {
+  const copiar = botao('Copiar', async () => {
     try {
       await navigator.clipboard.writeText(tag.textContent ?? '');
       copiar.textContent = 'Copiado!';
@@ -27,7 +27,7 @@ function meuCodigo({ estado, observar }: Nucleo['pagina']): HTMLElement | null {
 /** O pedido de amizade a quem não está na tela: pelo nome e pelo código. */
 export function formularioDeAmizade({ pedir, pagina }: Nucleo, aoPedir: () => unknown): HTMLElement {
   const resposta = el('p', { class: 'adicionar-resposta', role: 'status' });
-  const enviar = el('button', { class: 'btn btn-primario', disabled: true }, 'Enviar pedido de amizade');
+  const enviar = botao('Enviar pedido de amizade', null, { type: 'submit', class: 'btn btn-primario', disabled: true });
   let esperando = false;
 
   const pintar = (classe: 'deu-certo' | 'deu-errado' | '', texto = '') => {

@@ -1,8 +1,9 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { ConversaDireta } from '../../protocolo/rotas.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
@@ -42,7 +43,6 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
   const linhas = guardadas<Linha>(({ salaId, outro, naoLidas, ativa }) => {
     const foto = fotoComCartao(nucleo, outro, abrirPerfil, 'avatar avatar-p');
     foto.append(bolinha(outro.status));
-    const dica = 'Fechar conversa';
     const fecharEsta = (evento: Event) => {
       evento.stopPropagation();
       fechar(salaId);
@@ -57,24 +57,9 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
         onclick: () => abrir(salaId),
       },
       foto,
-      el(
-        'button',
-        { type: 'button', class: 'canal-nome', 'aria-label': comPorLer(outro, naoLidas), 'data-id': salaId },
-        outro.usuario,
-      ),
+      botao(outro.usuario, null, { class: 'canal-nome', 'aria-label': comPorLer(outro, naoLidas), 'data-id': salaId }),
       naoLidas > 0 && el('span', { class: 'contador' }, ate(99, naoLidas)),
-      el(
-        'button',
-        {
-          type: 'button',
-          class: 'btn-icone',
-          title: dica,
-          'aria-label': dica,
-          'data-id': `${salaId} fechar`,
-          onclick: fecharEsta,
-        },
-        icone(ICONES.fechar),
-      ),
+      botaoDeIcone('Fechar conversa', ICONES.fechar, fecharEsta, { 'data-id': `${salaId} fechar` }),
     );
   });
 

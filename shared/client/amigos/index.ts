@@ -1,3 +1,4 @@
+import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -45,7 +46,6 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
     'Amigos',
     pedidos,
   );
-  const dicaDeNova = 'Nova mensagem';
   const novaMensagem = () => {
     conversa.mostrarInicio();
     abrirAba('todos');
@@ -58,16 +58,7 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
       'nav',
       { 'data-modos': 'inicio dm', 'aria-label': 'Conversas' },
       aosAmigos,
-      el(
-        'h2',
-        { class: 'grupo' },
-        'Mensagens diretas',
-        el(
-          'button',
-          { type: 'button', class: 'btn-icone', title: dicaDeNova, 'aria-label': dicaDeNova, onclick: novaMensagem },
-          icone(ICONES.novo),
-        ),
-      ),
+      el('h2', { class: 'grupo' }, 'Mensagens diretas', botaoDeIcone('Nova mensagem', ICONES.novo, novaMensagem)),
       conversas.lista,
     ),
   );

@@ -1,7 +1,8 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { Presenca } from '../../protocolo/rotas.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha, de, rotulo } from '../presenca.ts';
@@ -39,19 +40,11 @@ export function fotoComCartao(
 export function criarLinha(nucleo: Nucleo, { acoes, abrirDmCom, abrirPerfil, chamar }: OpcoesDaLinha) {
   return function desenharLinha({ pessoa, relacao }: PessoaNaLista): HTMLElement {
     const { id, usuario, codigo } = pessoa;
-    const botao = (dica: string, desenho: string, aoClicar: () => unknown, classe = '') =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: `btn-icone ${classe}`.trim(),
-          title: dica,
-          'aria-label': dica,
-          'data-id': `${id} ${dica}`,
-          onclick: () => aoClicar(),
-        },
-        icone(desenho),
-      );
+    const acao = (dica: string, desenho: string, aoClicar: () => unknown, classe = '') =>
+      botaoDeIcone(dica, desenho, aoClicar, {
+        class: `btn-icone ${classe}`.trim(),
+        'data-id': `${id} ${dica}`,
+      });
     const conversar = () => abrirDmCom(id);
 
     function abrirMenu(): void {
@@ -63,43 +56,32 @@ export function criarLinha(nucleo: Nucleo, { acoes, abrirDmCom, abrirPerfil, cha
       ];
       nucleo.menu.abrir([itens], mais, 'aj-pop', { alinhar: 'fim', folga: 6 });
     }
-    const mais = botao('Mais opções', ICONES.mais, abrirMenu);
+    const mais = acao('Mais opções', ICONES.mais, abrirMenu);
     mais.ariaHasPopup = 'menu';
 
     const porRelacao = {
       amigo: () => ({
         texto: rotulo(de(pessoa)),
         botoes: [
-          botao('Mensagem', ICONES.mensagem, conversar),
-          chamar && botao('Ligar', ICONES.telefone, () => chamar(id)),
+          acao('Mensagem', ICONES.mensagem, conversar),
+          chamar && acao('Ligar', ICONES.telefone, () => chamar(id)),
           mais,
         ],
       }),
       recebido: () => ({
         texto: 'Pedido de amizade recebido',
         botoes: [
-          botao('Aceitar', ICONES.check, () => acoes.aceitar(pessoa), 'sim'),
-          botao('Recusar', ICONES.fechar, () => acoes.desfazer(pessoa), 'nao'),
+          acao('Aceitar', ICONES.check, () => acoes.aceitar(pessoa), 'sim'),
+          acao('Recusar', ICONES.fechar, () => acoes.desfazer(pessoa), 'nao'),
         ],
       }),
       enviado: () => ({
         texto: 'Pedido de amizade enviado',
-        botoes: [botao('Cancelar pedido', ICONES.fechar, () => acoes.desfazer(pessoa), 'nao')],
+        botoes: [acao('Cancelar pedido', ICONES.fechar, () => acoes.desfazer(pessoa), 'nao')],
       }),
       bloqueado: () => ({
         texto: 'Bloqueado',
-        botoes: [
-          el(
-            'button',
-            {
-              type: 'button',
-              class: 'btn btn-fantasma',
-              'data-id': `${id} Desbloquear`,
-              onclick: () => acoes.desbloquear(pessoa),
-            },
-            'Desbloquear',
-          ),
-        ],
+        botoes: [botao('Desbloquear', () => acoes.desbloquear(pessoa), { 'data-id': `${id} Desbloquear` })],
       }),
     };
     const { texto, botoes } = porRelacao[relacao]();

@@ -63,6 +63,7 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
     conversas.ler();
   });
   ligacao.ouvir('amigos:atualizar', amizades.ler);
+  ligacao.ouvir('conta:salas', conversas.ler);
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status, online }) => mudarPessoa(usuarioId, { status, online }));
   ligacao.ouvir('usuario:atualizado', ({ usuario }) => mudarPessoa(usuario.id, usuario));
   ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) =>

@@ -1,4 +1,5 @@
 import { dobrar } from '../../regras/texto.ts';
+import { botao } from '../botoes.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
@@ -92,7 +93,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       ([nome, texto]) => {
         const abrir = () => abrirAba(nome as NomeDaAba);
         const classe = nome === 'adicionar' ? 'aba aba-adicionar' : 'aba';
-        return [nome, el('button', { type: 'button', class: classe, onclick: abrir }, texto)];
+        return [nome, botao(texto, abrir, { class: classe })];
       },
     ),
   );
@@ -116,11 +117,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
   const linhas = guardadas(criarLinha(nucleo, opcoes));
 
   function vazio({ simbolo, texto, convida }: Aba['vazio']): HTMLElement {
-    const convite = el(
-      'button',
-      { type: 'button', class: 'btn btn-primario', onclick: () => abrirAba('adicionar') },
-      'Adicionar amigo',
-    );
+    const convite = botao('Adicionar amigo', () => abrirAba('adicionar'), { class: 'btn btn-primario' });
     return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convite);
   }
 

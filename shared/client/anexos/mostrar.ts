@@ -1,11 +1,12 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
+import { baixarAnexo } from '../baixar.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
+import { comEsqueleto, srcAutenticado } from '../imagens.ts';
 import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
-import { baixarAnexo } from './baixar.ts';
+import { verMidia } from '../visor/index.ts';
 import { previaLocal } from './enviar.ts';
-import type { OpcoesDoVisor } from './visor.ts';
 
 /** O tempo que o servidor guarda um arquivo. */
 const VALIDADE_MS = 30 * 24 * 60 * 60 * 1000;
@@ -30,21 +31,6 @@ export const textoValidade = (criadoEm: number | null | undefined): string =>
 
 const comMaiuscula = (texto: string) => texto.charAt(0).toUpperCase() + texto.slice(1);
 
-/** O lugar de uma imagem que ainda vem; `tamanho` é o de uma figurinha. */
-export function comEsqueleto(imagem: HTMLImageElement, tamanho = ''): HTMLElement {
-  const lugar = el('div', { class: `midia-esqueleto carregando${tamanho && ` ${tamanho}`}` }, imagem);
-  for (const fim of ['load', 'error']) {
-    imagem.addEventListener(fim, () => lugar.classList.remove('carregando'), { once: true });
-  }
-  return lugar;
-}
-
-/** Abre a imagem ou o vídeo na janela inteira. O visor só vem quando alguém o pede, e pode não vir. */
-export async function verMidia(url: string, tipo: string, nome: string, token: string | null, opcoes?: OpcoesDoVisor) {
-  const { abrirVisor } = await import('./visor.ts');
-  abrirVisor(url, tipo, nome, token, opcoes);
-}
-
 function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar): HTMLElement {
   const nome = m.anexo_nome || 'imagem';
   const foto = el('img', {
@@ -60,9 +46,7 @@ function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar):
   else srcAutenticado(foto, url, token ?? undefined);
   const abrir = () =>
     tentar(verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined));
-  const botao = el('button', { type: 'button', class: 'anexo-abrir', 'aria-label': `Abrir ${nome}`, onclick: abrir });
-  botao.append(comEsqueleto(foto));
-  return botao;
+  return botao(comEsqueleto(foto), abrir, { class: 'anexo-abrir', 'aria-label': `Abrir ${nome}` });
 }
 
 function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {

@@ -1,8 +1,10 @@
 import { textoDaFalha } from '../api.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { EnvioCancelado } from '../enviar-arquivo.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { EnvioCancelado, enviarAnexo, guardarPreviaLocal } from './enviar.ts';
+import { enviarAnexo, guardarPreviaLocal } from './enviar.ts';
 import { bytesLegiveis } from './mostrar.ts';
 
 const DE_NOVO_MS = 2000;
@@ -57,7 +59,6 @@ export function criarAnexoPendente(
     const tamanho = bytesLegiveis(arquivo.size);
     const situacao = el('small', { role: 'status' }, `enviando… ${tamanho}`);
     const barra = el('i');
-    const dica = 'Remover';
     const cartao = el(
       'div',
       { class: 'anexo-pendente enviando' },
@@ -69,11 +70,7 @@ export function criarAnexoPendente(
         situacao,
         el('div', { class: 'trilho' }, barra),
       ),
-      el(
-        'button',
-        { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: () => tirar(salaId) },
-        icone(ICONES.fechar),
-      ),
+      botaoDeIcone('Remover', ICONES.fechar, () => tirar(salaId)),
     );
     const cancelar = new AbortController();
     const pendente: Pendente = { arquivo, cartao, cancelar, anexoId: null };

@@ -1,4 +1,5 @@
 import type { Canal, Categoria } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
@@ -43,19 +44,12 @@ export function prepararCategorias(opcoes: OpcoesDasCategorias): (canal: Canal) 
       alternar(id);
       aoRedesenhar();
     };
-    const titulo = el(
-      'button',
-      {
-        type: 'button',
-        class: 'grupo categoria',
-        title: aberta ? 'Recolher' : 'Mostrar',
-        'aria-expanded': String(aberta),
-        'data-id': id,
-        onclick: aoClicar,
-      },
-      icone(ICONES.seta),
-      nome,
-    );
+    const titulo = botao([icone(ICONES.seta), nome], aoClicar, {
+      class: 'grupo categoria',
+      title: aberta ? 'Recolher' : 'Mostrar',
+      'aria-expanded': String(aberta),
+      'data-id': id,
+    });
     const botoes = botoesDe?.(categoria) ?? [];
     return botoes.length > 0 ? el('div', { class: 'com-opcoes' }, titulo, ...botoes) : titulo;
   }

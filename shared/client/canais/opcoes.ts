@@ -1,18 +1,13 @@
 import type { Canal, Categoria } from '../../protocolo/registros.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
 /** Os botões de quem cuida dos canais, na lateral. O que eles abrem só vem com o primeiro clique. */
 export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
   const { pagina, tentar } = nucleo;
-  const botao = (dica: string, desenho: string, id: string, aoClicar: () => unknown) =>
-    el(
-      'button',
-      { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, 'data-id': id, onclick: aoClicar },
-      icone(desenho),
-    );
   async function criar(tipo: Canal['tipo'], categoriaId: string | null = null): Promise<void> {
     const salaId = pagina.salaAtual();
     const modulo = await tentar(import('../ajustes/canal.ts'));
@@ -27,7 +22,7 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
     /** O botão que fica no título de uma lista de canais. */
     criarCanal(tipo: Canal['tipo']): HTMLElement {
       const dica = tipo === 'voz' ? 'Criar canal de voz' : 'Criar canal de texto';
-      const novo = botao(dica, ICONES.novo, `criar ${tipo}`, () => criar(tipo));
+      const novo = botaoDeIcone(dica, ICONES.novo, () => criar(tipo), { 'data-id': `criar ${tipo}` });
       pagina.observar(['detalhe'], () => {
         novo.hidden = !pagina.posso('gerenciar_canais');
       });
@@ -36,10 +31,12 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
     botoesDaCategoria: (categoria: Categoria): HTMLElement[] =>
       pagina.posso('gerenciar_canais')
         ? [
-            botao('Criar canal nesta categoria', ICONES.novo, `criar ${categoria.id}`, () =>
-              criar('texto', categoria.id),
-            ),
-            botao('Editar categoria', ICONES.mais, `opções ${categoria.id}`, () => editarCategoria(categoria)),
+            botaoDeIcone('Criar canal nesta categoria', ICONES.novo, () => criar('texto', categoria.id), {
+              'data-id': `criar ${categoria.id}`,
+            }),
+            botaoDeIcone('Editar categoria', ICONES.mais, () => editarCategoria(categoria), {
+              'data-id': `opções ${categoria.id}`,
+            }),
           ]
         : [],
     /** A linha de um canal, com o botão dele para quem pode mudá-lo. */
@@ -49,7 +46,7 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
             'div',
             { class: 'com-opcoes' },
             linha,
-            botao('Opções do canal', ICONES.mais, `opções ${canal.id}`, () => editarCanal(canal)),
+            botaoDeIcone('Opções do canal', ICONES.mais, () => editarCanal(canal), { 'data-id': `opções ${canal.id}` }),
           )
         : linha,
   };

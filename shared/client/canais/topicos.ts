@@ -1,6 +1,7 @@
 import type { Canal } from '../../protocolo/registros.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { campoTexto, confirmar, modal } from '../ui/index.ts';
 
@@ -70,7 +71,6 @@ export interface OpcoesDoTopico {
 
 /** Um tópico na lista, embaixo do canal dele. */
 export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }: OpcoesDoTopico): HTMLElement {
-  const dica = 'Excluir tópico';
   return el(
     'div',
     { class: 'canal canal-topico' },
@@ -88,11 +88,6 @@ export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }
       el('span', { class: 'nome' }, topico.nome),
       novas !== '' && el('span', { class: 'contador' }, novas),
     ),
-    topico.gerenciar &&
-      el(
-        'button',
-        { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: aoExcluir },
-        icone(ICONES.fechar),
-      ),
+    topico.gerenciar && botaoDeIcone('Excluir tópico', ICONES.fechar, aoExcluir),
   );
 }

@@ -1,7 +1,7 @@
 import type { ResumoDeEstatisticas } from '../../protocolo/registros.ts';
 import { numero } from '../../regras/niveis.ts';
 import { el, porId } from '../dom.ts';
-import { semMovimento } from '../ui/index.ts';
+import { semMovimento } from '../ui/movimento.ts';
 import { criarGrafico, relogio } from './grafico.ts';
 import { criarMapa } from './mapa.ts';
 

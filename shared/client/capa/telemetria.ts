@@ -1,4 +1,4 @@
-import { semMovimento } from '../ui/index.ts';
+import { semMovimento } from '../ui/movimento.ts';
 
 /** O que um painel de transmissão mostraria. É um desenho: nada aqui é medido. */
 const TELE = {

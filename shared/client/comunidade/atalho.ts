@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -8,18 +9,10 @@ import { contado, plural } from './textos.ts';
 export function criarAtalho({ pagina }: Nucleo, aoClicar: () => unknown): HTMLElement {
   const linha = el('small');
   const contador = el('span', { class: 'contador', hidden: true });
-  const atalho = el(
-    'button',
-    {
-      type: 'button',
-      class: 'topo-acao comunidade-atalho',
-      title: 'Comunidade — publicações, salas abertas e gente nova',
-      onclick: aoClicar,
-    },
-    icone(GLOBO),
-    el('span', { class: 'rotulo' }, 'Comunidade', linha),
-    contador,
-  );
+  const atalho = botao([icone(GLOBO), el('span', { class: 'rotulo' }, 'Comunidade', linha), contador], aoClicar, {
+    class: 'topo-acao comunidade-atalho',
+    title: 'Comunidade — publicações, salas abertas e gente nova',
+  });
 
   function pintar(): void {
     const { avisos, denuncias } = pagina.estado.comunidade;

@@ -1,4 +1,5 @@
 import type { AutorDaComunidade, Publicacao } from '../../protocolo/comunidade.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Praca } from './praca.ts';
 import { diaEHora, haQuanto } from './textos.ts';
@@ -6,23 +7,17 @@ import { diaEHora, haQuanto } from './textos.ts';
 /** A foto e o nome de alguém: um clique em qualquer um dos dois abre o cartão da pessoa. */
 export function quem({ nucleo, abrirPerfil, largarConversa }: Praca, autor: AutorDaComunidade, classe = 'avatar') {
   const dica = `Ver perfil de ${autor.usuario}`;
-  const botao = (classeDoBotao: string, conteudo: Node | string, rotulo?: string) => {
-    const aqui = el(
-      'button',
-      {
-        type: 'button',
-        class: classeDoBotao,
-        title: dica,
-        'aria-label': rotulo,
-        onclick: () => abrirPerfil(autor.id, aqui, autor, largarConversa),
-      },
-      conteudo,
-    );
+  const parte = (classeDaParte: string, conteudo: Node | string, rotulo?: string) => {
+    const aqui = botao(conteudo, () => abrirPerfil(autor.id, aqui, autor, largarConversa), {
+      class: classeDaParte,
+      title: dica,
+      'aria-label': rotulo,
+    });
     return aqui;
   };
   return {
-    foto: botao('publicacao-foto', nucleo.avatar(autor, classe), dica),
-    nome: botao('publicacao-nome', autor.usuario),
+    foto: parte('publicacao-foto', nucleo.avatar(autor, classe), dica),
+    nome: parte('publicacao-nome', autor.usuario),
   };
 }
 

@@ -1,8 +1,9 @@
 import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { criarEnvioUnico } from './envio-unico.ts';
 import type { Caixa, Praca } from './praca.ts';
 
@@ -20,19 +21,14 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     'aria-label': 'Adicionar um comentário',
     oninput: pintar,
   });
-  const publicar = el('button', { type: 'submit', class: 'btn-link', disabled: true }, 'Publicar');
+  const publicar = botao('Publicar', null, { type: 'submit', class: 'btn-link', disabled: true });
   const form = el('form', { class: 'comentar', onsubmit: enviar }, campo, publicar);
   const aQuem = el('b');
-  const dica = 'Cancelar a resposta';
   const faixa = el(
     'div',
     { class: 'respondendo', hidden: true },
     el('span', {}, 'Respondendo a ', aQuem),
-    el(
-      'button',
-      { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: () => responder(null) },
-      icone(ICONES.fechar),
-    ),
+    botaoDeIcone('Cancelar a resposta', ICONES.fechar, () => responder(null)),
   );
 
   function pintar(): void {

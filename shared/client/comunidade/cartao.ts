@@ -1,4 +1,5 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
@@ -78,12 +79,10 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
   ligarCliques(palco, curtirDeVez, post.imagem ? () => verFoto(nucleo, post) : undefined);
   const coracao = botaoDeCurtir(post, curtir, { comNumero: true });
   const quantos = el('span', { class: 'quantas' });
-  const comentar = el(
-    'button',
-    { type: 'button', class: 'publicacao-acao', title: 'Comentar', onclick: abrirComentarios },
-    icone(ICONES.mensagem),
-    quantos,
-  );
+  const comentar = botao([icone(ICONES.mensagem), quantos], abrirComentarios, {
+    class: 'publicacao-acao',
+    title: 'Comentar',
+  });
   const reacoes = el('div', { class: 'msg-reacoes' });
   const ver = el('button', { type: 'button', class: 'publicacao-ver', onclick: abrirComentarios });
   const previa = el('div', { class: 'publicacao-previa', onclick: abrirComentarios });
@@ -106,17 +105,10 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
       coracao.botao,
       botaoDeReagir(nucleo, 'publicacao-acao', reagir),
       comentar,
-      el(
-        'button',
-        {
-          type: 'button',
-          class: 'publicacao-acao compartilhar',
-          title: 'Compartilhar numa sala ou conversa',
-          onclick: () => compartilhar(praca, post),
-        },
-        icone(ICONES.enviar),
-        'Compartilhar',
-      ),
+      botao([icone(ICONES.enviar), 'Compartilhar'], () => compartilhar(praca, post), {
+        class: 'publicacao-acao compartilhar',
+        title: 'Compartilhar numa sala ou conversa',
+      }),
     ),
     el(
       'div',

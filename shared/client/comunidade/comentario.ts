@@ -1,4 +1,5 @@
 import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { textoComLinks } from '../links.ts';
 import { quem } from './autor.ts';
@@ -39,10 +40,10 @@ export function linhaComentario(
 
   const { foto, nome } = quem(praca, autor, 'avatar avatar-p');
   const reacoes = el('div', { class: 'msg-reacoes' });
-  const botao = (escrito: string, aoClicar: () => unknown, classe?: string) =>
-    el('button', { type: 'button', class: classe, onclick: aoClicar }, escrito);
-  const botaoDeReagir = botao('Reagir', () => abrirReacoes(nucleo, botaoDeReagir, reagir));
-  const botaoDeApagar = botao('Apagar', apagar, 'perigo');
+  const acao = (escrito: string, aoClicar: () => unknown, classe?: string) =>
+    botao(escrito, aoClicar, { class: classe });
+  const botaoDeReagir = acao('Reagir', () => abrirReacoes(nucleo, botaoDeReagir, reagir));
+  const botaoDeApagar = acao('Apagar', apagar, 'perigo');
   const pintar = () => pintarReacoes(nucleo, reacoes, comentario.reacoes, reagir);
   pintar();
   return el(
@@ -58,7 +59,7 @@ export function linhaComentario(
         'div',
         { class: 'comentario-meta' },
         el('span', { title: diaEHora(criadoEm) }, haQuanto(criadoEm)),
-        botao('Responder', () => aoResponder(comentario)),
+        acao('Responder', () => aoResponder(comentario)),
         botaoDeReagir,
         (possoApagar || post.meu) && botaoDeApagar,
       ),

@@ -1,5 +1,6 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
 import { CORACAO } from './icones.ts';
@@ -58,29 +59,21 @@ export function criarCurtida({ nucleo, atualizar }: Praca, post: Publicacao, pin
 /** O coração do cartão e o da conversa, que é o mesmo sem o número ao lado. */
 export function botaoDeCurtir(post: Publicacao, curtir: (sim: boolean) => void, { comNumero = false } = {}) {
   const quantas = comNumero && el('span', { class: 'quantas' });
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'publicacao-acao curtir',
-      onclick() {
-        const sim = !post.curti;
-        if (sim) {
-          botao.classList.add('pulsa');
-          setTimeout(() => botao.classList.remove('pulsa'), PULSO_MS);
-        }
-        curtir(sim);
-      },
-    },
-    icone(CORACAO),
-    quantas,
-  );
+  const coracao = botao([icone(CORACAO), quantas], aoClicar, { class: 'publicacao-acao curtir' });
+  function aoClicar(): void {
+    const sim = !post.curti;
+    if (sim) {
+      coracao.classList.add('pulsa');
+      setTimeout(() => coracao.classList.remove('pulsa'), PULSO_MS);
+    }
+    curtir(sim);
+  }
   function pintar(): void {
-    botao.classList.toggle('ativa', post.curti);
-    botao.ariaPressed = String(post.curti);
-    botao.title = post.curti ? 'Descurtir' : 'Curtir';
-    botao.ariaLabel = comNumero && post.curtidas > 0 ? `Curtir: ${post.curtidas}` : 'Curtir';
+    coracao.classList.toggle('ativa', post.curti);
+    coracao.ariaPressed = String(post.curti);
+    coracao.title = post.curti ? 'Descurtir' : 'Curtir';
+    coracao.ariaLabel = comNumero && post.curtidas > 0 ? `Curtir: ${post.curtidas}` : 'Curtir';
     if (quantas) quantas.textContent = post.curtidas > 0 ? String(post.curtidas) : '';
   }
-  return { botao, pintar };
+  return { botao: coracao, pintar };
 }

@@ -1,4 +1,5 @@
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { modal } from '../ui/index.ts';
 import type { Cartao, Praca } from './praca.ts';
@@ -11,11 +12,12 @@ export async function denunciar(praca: Praca, cartao: Cartao): Promise<void> {
   if (!resposta) return;
 
   const idDoForm = 'denuncia';
-  const enviar = el(
-    'button',
-    { type: 'submit', form: idDoForm, class: 'btn btn-perigo', disabled: true },
-    'Enviar denúncia',
-  );
+  const enviar = botao('Enviar denúncia', null, {
+    type: 'submit',
+    form: idDoForm,
+    class: 'btn btn-perigo',
+    disabled: true,
+  });
   const detalhe = el('textarea', {
     rows: 2,
     maxlength: TEXTOS_DA_COMUNIDADE.detalheDenuncia,

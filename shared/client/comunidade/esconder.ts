@@ -1,5 +1,6 @@
 import type { AutorDaComunidade } from '../../protocolo/comunidade.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { modal } from '../ui/index.ts';
 import { guardarFoco } from './foco.ts';
@@ -10,20 +11,12 @@ const esconder = ({ nucleo: { pedir, tentar } }: Praca, { id }: AutorDaComunidad
 
 /** Um botão que não responde duas vezes enquanto o pedido anda. */
 function botaoQueEspera(texto: string, fazer: () => Promise<unknown>): HTMLButtonElement {
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-fantasma',
-      async onclick() {
-        botao.disabled = true;
-        await fazer();
-        botao.disabled = false;
-      },
-    },
-    texto,
-  );
-  return botao;
+  const este = botao(texto, async () => {
+    este.disabled = true;
+    await fazer();
+    este.disabled = false;
+  });
+  return este;
 }
 
 /** Não mostra mais nada de quem publicou. A pessoa não fica sabendo, e dá para voltar atrás. */

@@ -1,6 +1,7 @@
 import type { Comentario } from '../../protocolo/comunidade.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
 import { comTeclado, prenderTeclado } from '../ui/index.ts';
@@ -71,7 +72,6 @@ export function abrirFolha(
   const numeros = el('small');
   const reacoes = el('div', { class: 'msg-reacoes' });
   const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post);
-  const dicaDeCompartilhar = 'Compartilhar numa sala ou conversa';
   const pe = el(
     'div',
     { class: 'folha-pe' },
@@ -80,17 +80,9 @@ export function abrirFolha(
       { class: 'publicacao-acoes' },
       coracao.botao,
       botaoDeReagir(nucleo, 'publicacao-acao', reagir),
-      el(
-        'button',
-        {
-          type: 'button',
-          class: 'publicacao-acao compartilhar',
-          title: dicaDeCompartilhar,
-          'aria-label': dicaDeCompartilhar,
-          onclick: () => compartilhar(praca, post),
-        },
-        icone(ICONES.enviar),
-      ),
+      botaoDeIcone('Compartilhar numa sala ou conversa', ICONES.enviar, () => compartilhar(praca, post), {
+        class: 'publicacao-acao compartilhar',
+      }),
       numeros,
     ),
     reacoes,
@@ -108,7 +100,6 @@ export function abrirFolha(
   }
   rolagem.append(fios.lista);
 
-  const dicaDeFechar = 'Fechar';
   const comFoto = post.imagem ? ' com-foto' : '';
   const folha = el(
     'section',
@@ -127,11 +118,7 @@ export function abrirFolha(
         praca,
         post,
         botaoDeOpcoes(praca, () => cartao, 'Mais opções'),
-        el(
-          'button',
-          { type: 'button', class: 'btn-icone', title: dicaDeFechar, 'aria-label': dicaDeFechar, onclick: fechar },
-          icone(ICONES.fechar),
-        ),
+        botaoDeIcone('Fechar', ICONES.fechar, fechar),
       ),
       rolagem,
       pe,

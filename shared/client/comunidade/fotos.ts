@@ -1,7 +1,7 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
-import { verMidia } from '../anexos/mostrar.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
+import { verMidia } from '../visor/index.ts';
 
 type ComFoto = Pick<Publicacao, 'id' | 'imagem'>;
 

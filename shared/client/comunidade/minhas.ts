@@ -1,5 +1,6 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import type { PaginaDoAutor } from '../../protocolo/rotas.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarCartao } from './cartao.ts';
 import { type CriarSecao, criarLeitura } from './secao.ts';
@@ -51,11 +52,10 @@ export const criarMinhas: CriarSecao = (praca, quadro) => {
       // As de uma conta suspensa não aparecem nem para ela, mas ela publicou.
       pe.append(el('div', { class: 'caixa-aviso' }, CONTA_SUSPENSA));
     } else if (!ultima) {
-      const publicar = () => quadro.abrir('mural');
-      const botao = el('button', { type: 'button', class: 'btn btn-primario', onclick: publicar }, 'Publicar algo');
-      pe.append(vazio('📝', 'Você ainda não publicou nada. Que tal começar agora?', botao));
+      const publicar = botao('Publicar algo', () => quadro.abrir('mural'), { class: 'btn btn-primario' });
+      pe.append(vazio('📝', 'Você ainda não publicou nada. Que tal começar agora?', publicar));
     } else if (temMais) {
-      pe.append(el('button', { type: 'button', class: 'btn btn-fantasma', onclick: carregarMais }, 'Carregar mais'));
+      pe.append(botao('Carregar mais', carregarMais));
     }
   }
 

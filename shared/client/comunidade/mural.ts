@@ -1,6 +1,7 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import type { PaginaDePublicacoes } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarCartao } from './cartao.ts';
 import type { Cartao } from './praca.ts';
@@ -57,7 +58,7 @@ export const criarMural: CriarSecao = (praca, { corpo, girar }) => {
     if (situacao === 'carregando') return el('small', { role: 'status' }, 'Carregando…');
     // Depois de uma falha quem decide tentar de novo é a pessoa.
     if (situacao === 'falhou' || temMais) {
-      return el('button', { type: 'button', class: 'btn btn-fantasma', onclick: carregarMais }, 'Carregar mais');
+      return botao('Carregar mais', carregarMais);
     }
     if (cartoes.length > 0) return el('small', {}, 'Você viu tudo por enquanto ✨');
     return vazio('🌱', 'Ainda não tem nada por aqui. Seja a primeira pessoa a publicar!');

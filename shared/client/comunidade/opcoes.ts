@@ -1,5 +1,5 @@
-import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { botaoDeIcone } from '../botoes.ts';
+import { ICONES } from '../icones.ts';
 import { confirmar } from '../ui/index.ts';
 import { denunciar } from './denunciar.ts';
 import { esconderAutor } from './esconder.ts';
@@ -24,18 +24,7 @@ async function apagar(praca: Praca, cartao: Cartao): Promise<void> {
 
 /** O que se pode fazer com uma publicação além de responder a ela. */
 export function botaoDeOpcoes(praca: Praca, deQuem: () => Cartao, rotulo: string): HTMLElement {
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn-icone',
-      title: 'Mais opções',
-      'aria-label': rotulo,
-      'aria-haspopup': 'menu',
-      onclick: abrir,
-    },
-    icone(OPCOES),
-  );
+  const opcoes = botaoDeIcone('Mais opções', OPCOES, abrir, { 'aria-label': rotulo, 'aria-haspopup': 'menu' });
   function abrir(): void {
     const cartao = deQuem();
     const { meu, possoApagar } = cartao.post;
@@ -56,10 +45,10 @@ export function botaoDeOpcoes(praca: Praca, deQuem: () => Cartao, rotulo: string
           },
         ],
       ],
-      botao,
+      opcoes,
       undefined,
       { alinhar: 'fim', folga: 6, virar: false },
     );
   }
-  return botao;
+  return opcoes;
 }

@@ -1,9 +1,10 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
-import { ligarColarEArrastar } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
+import { ligarColarEArrastar } from '../colar-e-soltar.ts';
 import { el } from '../dom.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import { ICONES, icone } from '../icones.ts';
 import { ajustarAltura } from '../ui/index.ts';
 import { criarEnvioUnico } from './envio-unico.ts';
@@ -33,22 +34,11 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     oninput: pintar,
   });
   const imagem = el('img', { alt: 'Foto da publicação' });
-  const dicaDeTirar = 'Tirar a foto';
   const previa = el(
     'div',
     { class: 'publicar-foto', hidden: true },
     imagem,
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone',
-        title: dicaDeTirar,
-        'aria-label': dicaDeTirar,
-        onclick: () => escolherFoto(null),
-      },
-      icone(ICONES.fechar),
-    ),
+    botaoDeIcone('Tirar a foto', ICONES.fechar, () => escolherFoto(null)),
   );
   const escolher = el('input', {
     type: 'file',
@@ -64,7 +54,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     },
   });
   const contagem = el('small', { class: 'contagem' });
-  const botao = el('button', { type: 'submit', class: 'btn btn-primario', disabled: true }, 'Publicar');
+  const enviar = botao('Publicar', null, { type: 'submit', class: 'btn btn-primario', disabled: true });
   const { eu } = pagina.estado;
   const form = el(
     'form',
@@ -75,14 +65,9 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       'div',
       { class: 'publicar-barra' },
       escolher,
-      el(
-        'button',
-        { type: 'button', class: 'publicacao-acao', onclick: () => escolher.click() },
-        icone(ICONES.imagem),
-        'Foto',
-      ),
+      botao([icone(ICONES.imagem), 'Foto'], () => escolher.click(), { class: 'publicacao-acao' }),
       contagem,
-      botao,
+      enviar,
     ),
   );
   ligarColarEArrastar(form, (arquivos) => {
@@ -94,7 +79,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     const { length } = campo.value;
     ajustarAltura(campo, ALTURA_MAX);
     contagem.textContent = length > CONTAR_DESDE ? `${length}/${LIMITE}` : '';
-    botao.disabled = publicando || (campo.value.trim() === '' && !foto);
+    enviar.disabled = publicando || (campo.value.trim() === '' && !foto);
   }
 
   function escolherFoto(arquivo: File | null): void {
@@ -112,7 +97,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     publicando = sim;
     form.ariaBusy = sim ? 'true' : null;
     campo.readOnly = sim;
-    botao.textContent = sim ? 'Publicando…' : 'Publicar';
+    enviar.textContent = sim ? 'Publicando…' : 'Publicar';
     pintar();
   }
 

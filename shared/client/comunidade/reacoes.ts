@@ -1,4 +1,5 @@
 import type { GrupoDeReacao } from '../../protocolo/registros.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -23,34 +24,24 @@ async function abrirTodas({ popover, tentar }: Nucleo, ancora: HTMLElement, aoEs
 /** As reações mais usadas ao lado do botão, e o caminho para todas. */
 export function abrirReacoes(nucleo: Nucleo, ancora: HTMLElement, aoEscolher: Escolher): void {
   const { popover } = nucleo;
-  const botao = (dica: string, conteudo: Node | string, aoClicar: () => unknown) =>
+  const opcao = (dica: string, conteudo: Node | string, aoClicar: () => unknown) =>
     el('button', { type: 'button', title: dica, 'aria-label': dica, onclick: aoClicar }, conteudo);
   const rapidas = RAPIDAS.map((emoji) =>
-    botao(`Reagir com ${emoji}`, emoji, () => {
+    opcao(`Reagir com ${emoji}`, emoji, () => {
       popover.fechar();
       aoEscolher(emoji);
     }),
   );
-  const todas = botao('Mais emojis', icone(ICONES.reagir), () => abrirTodas(nucleo, ancora, aoEscolher));
+  const todas = opcao('Mais emojis', icone(ICONES.reagir), () => abrirTodas(nucleo, ancora, aoEscolher));
   const barra = el('div', { class: 'voz-popover reacoes-rapidas' }, ...rapidas, todas);
   popover.abrir(barra, ancora, { lado: 'acima', fechaAoRolar: true });
   rapidas[0]?.focus({ preventScroll: true });
 }
 
 export const botaoDeReagir = (nucleo: Nucleo, classe: string, aoEscolher: Escolher): HTMLElement => {
-  const dica = 'Reagir com um emoji';
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: classe,
-      title: dica,
-      'aria-label': dica,
-      onclick: () => abrirReacoes(nucleo, botao, aoEscolher),
-    },
-    icone(ICONES.reagir),
-  );
-  return botao;
+  const aoClicar = () => abrirReacoes(nucleo, reagir, aoEscolher);
+  const reagir = botaoDeIcone('Reagir com um emoji', ICONES.reagir, aoClicar, { class: classe });
+  return reagir;
 };
 
 /** A linha só existe quando alguém reagiu. */

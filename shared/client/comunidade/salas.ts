@@ -1,5 +1,6 @@
 import type { SalaAberta } from '../../protocolo/comunidade.ts';
 import { pintarIconeSala } from '../avatares.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { busca } from '../ui/index.ts';
@@ -24,7 +25,7 @@ export const criarSalas: CriarSecao = (praca, quadro) => {
     const figura = el('span', { class: 'sala-icone', 'aria-hidden': 'true' });
     pintarIconeSala(figura, sala, `${plataforma.servidor}/api${caminho}/icone`, plataforma.token() ?? undefined);
     async function entrar(): Promise<void> {
-      botao.disabled = true;
+      botaoDeEntrar.disabled = true;
       if (souMembro) {
         await praca.aoEntrarNaSala(sala);
       } else {
@@ -34,18 +35,12 @@ export const criarSalas: CriarSecao = (praca, quadro) => {
           await praca.aoEntrarNaSala(resposta.sala);
         }
       }
-      botao.disabled = false;
+      botaoDeEntrar.disabled = false;
     }
-    const botao = el(
-      'button',
-      {
-        type: 'button',
-        class: souMembro ? 'btn btn-fantasma' : 'btn btn-primario',
-        'aria-label': `${souMembro ? 'Abrir' : 'Entrar em'} ${nome}`,
-        onclick: entrar,
-      },
-      souMembro ? 'Abrir' : 'Entrar',
-    );
+    const botaoDeEntrar = botao(souMembro ? 'Abrir' : 'Entrar', entrar, {
+      class: souMembro ? 'btn btn-fantasma' : 'btn btn-primario',
+      'aria-label': `${souMembro ? 'Abrir' : 'Entrar em'} ${nome}`,
+    });
     return el(
       'article',
       { class: 'cartao sala-aberta' },
@@ -59,7 +54,7 @@ export const criarSalas: CriarSecao = (praca, quadro) => {
         plural(membros, 'membro', 'membros'),
         emVoz > 0 && el('span', { class: 'em-voz' }, `🔊 ${emVoz} em voz`),
       ),
-      botao,
+      botaoDeEntrar,
     );
   }
 

@@ -1,4 +1,5 @@
 import type { AvisoDaComunidade } from '../../protocolo/comunidade.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -29,24 +30,14 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
   const praca = criarPraca(nucleo, vizinhos, painel);
   const secoes: Partial<Record<Aba, Secao>> = {};
 
-  const botao = (dica: string, desenho: string, aoClicar: () => unknown) =>
-    el(
-      'button',
-      { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: aoClicar },
-      icone(desenho),
-    );
-  const escondidos = botao('Pessoas que você escondeu do mural', OLHO_FECHADO, () => abrirEscondidos(praca));
-  const atualizar = botao('Embaralhar e ver publicações novas', ATUALIZAR, () => secaoDe(praca.aba()).carregar());
+  const escondidos = botaoDeIcone('Pessoas que você escondeu do mural', OLHO_FECHADO, () => abrirEscondidos(praca));
+  const atualizar = botaoDeIcone('Embaralhar e ver publicações novas', ATUALIZAR, () =>
+    secaoDe(praca.aba()).carregar(),
+  );
   const abas = Object.entries(ABAS).map(([id, { texto, desenho }]) => {
     const contador = el('span', { class: 'contador', hidden: true });
     const abrirEsta = () => abrir(id as Aba);
-    const aba = el(
-      'button',
-      { type: 'button', class: 'aba', onclick: abrirEsta },
-      desenho && icone(desenho),
-      texto,
-      contador,
-    );
+    const aba = botao([desenho && icone(desenho), texto, contador], abrirEsta, { class: 'aba' });
     return { id: id as Aba, aba, contador };
   });
   const fila = el('nav', { class: 'abas', 'aria-label': 'Comunidade' }, ...abas.map(({ aba }) => aba));

@@ -1,5 +1,6 @@
 import type { ContaPropria } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -25,11 +26,7 @@ export function exigirCadastro(
     el(
       'p',
       {},
-      el(
-        'button',
-        { type: 'button', class: 'btn-link perigo', onclick: () => pedirExclusao(nucleo) },
-        'Prefiro excluir minha conta',
-      ),
+      botao('Prefiro excluir minha conta', () => pedirExclusao(nucleo), { class: 'btn-link perigo' }),
     ),
   );
   const naVez = criarVez(conteudo);

@@ -1,7 +1,8 @@
 import { atualizarAvataresDe } from '../avatares.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { apagarTudo } from '../cache-salas.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { selo } from '../niveis/selo.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { bolinha, rotulo } from '../presenca.ts';
@@ -38,18 +39,13 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
     onclick: copiarMeuCodigo,
   });
   const nivel = el('button', { type: 'button', id: 'eu-nivel', onclick: niveis.abrirNivel });
-  const dica = 'Sair da conta';
   casca.lateral.append(
     el(
       'footer',
       { class: 'eu' },
       foto,
       el('span', { class: 'eu-texto' }, nome, el('span', { class: 'eu-linha' }, codigo, nivel)),
-      el(
-        'button',
-        { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: sair },
-        icone(ICONES.sairDaConta),
-      ),
+      botaoDeIcone('Sair da conta', ICONES.sairDaConta, sair),
     ),
   );
 

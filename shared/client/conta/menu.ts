@@ -1,5 +1,6 @@
 import type { ContaPropria, StatusEscolhido } from '../../protocolo/registros.ts';
 import type { PessoaComFoto } from '../avatares.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES_CONTA, icone } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
@@ -26,7 +27,7 @@ interface OpcoesDoMenu {
 }
 
 const linha = (classe: string, aoClicar: () => unknown, ...conteudo: (Node | string | false | undefined)[]) =>
-  el('button', { type: 'button', class: classe, onclick: () => aoClicar() }, ...conteudo);
+  botao(conteudo, () => aoClicar(), { class: classe });
 
 function cabeca({ eu, avatar, copiarCodigo }: OpcoesDoMenu): HTMLElement {
   const foto = avatar(eu);

@@ -1,5 +1,6 @@
-import { buscarESalvar } from '../anexos/baixar.ts';
 import { textoDaFalha } from '../api.ts';
+import { buscarESalvar } from '../baixar.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { criarVez, modal } from '../ui/index.ts';
@@ -53,25 +54,17 @@ export function abrirPrivacidade(nucleo: Nucleo): void {
   if (!eu) return;
   const { elemento, erro, conferidos } = camposDoCadastro(plataforma, eu, { comAceite: false });
 
-  const baixar = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-fantasma',
-      async onclick() {
-        baixar.disabled = true;
-        try {
-          await buscarESalvar(api.dadosUrl, ARQUIVO, { token: plataforma.token(), recusa: () => SEM_DADOS });
-          aviso(`Seus dados foram baixados (${ARQUIVO}).`);
-        } catch (falha) {
-          aviso(textoDaFalha(falha, SEM_DADOS), true);
-        }
-        baixar.disabled = false;
-        if (document.activeElement === document.body) baixar.focus();
-      },
-    },
-    '⬇️ Baixar meus dados',
-  );
+  const baixar = botao('⬇️ Baixar meus dados', async () => {
+    baixar.disabled = true;
+    try {
+      await buscarESalvar(api.dadosUrl, ARQUIVO, { token: plataforma.token(), recusa: () => SEM_DADOS });
+      aviso(`Seus dados foram baixados (${ARQUIVO}).`);
+    } catch (falha) {
+      aviso(textoDaFalha(falha, SEM_DADOS), true);
+    }
+    baixar.disabled = false;
+    if (document.activeElement === document.body) baixar.focus();
+  });
   const conteudo = el(
     'div',
     {},
@@ -90,11 +83,7 @@ export function abrirPrivacidade(nucleo: Nucleo): void {
           { class: 'btn btn-fantasma', ...paginaDoSite(plataforma, 'privacidade') },
           '📄 Política de Privacidade',
         ),
-        el(
-          'button',
-          { type: 'button', class: 'btn btn-perigo', onclick: () => pedirExclusao(nucleo) },
-          'Excluir minha conta',
-        ),
+        botao('Excluir minha conta', () => pedirExclusao(nucleo), { class: 'btn btn-perigo' }),
       ),
     ),
   );

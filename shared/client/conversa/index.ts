@@ -1,7 +1,7 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
 import { criarAnexoPendente } from '../anexos/pendente.ts';
-import { ligarColarEArrastar, ligarColarGlobal } from '../anexos/transferencia.ts';
 import { textoDaFalha } from '../api.ts';
+import { ligarColarEArrastar, ligarColarGlobal } from '../colar-e-soltar.ts';
 import { el } from '../dom.ts';
 import { criarBotaoDeEmoji } from '../emoji/botao.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -171,7 +171,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
       if (lista.destacar(id)) return;
       try {
         const { mensagens } = await api.aoRedor(salaId, canalId, id);
-        if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
+        if (!mensagens.some((m) => m.id === id)) aviso('Essa mensagem não existe mais.', true);
+        else if (canalId === canalAtual()) lista.abrirEm(mensagens, id);
       } catch (erro) {
         aviso(textoDaFalha(erro), true);
       }

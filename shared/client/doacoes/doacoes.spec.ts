@@ -119,7 +119,8 @@ test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', 
       if (caminho.includes('confirmada')) return { doacoes: [] };
       if (!caminho.includes('depois')) return { doacoes: primeiras };
       await new Promise<void>((pronto) => restos.push(pronto));
-      return { doacoes: caminho.endsWith(`depois=d${porVez - 1}`) ? [{ ...doacao, id: 'ultima' }] : [] };
+      const ultima = { ...doacao, id: 'ultima', expira_em: Date.now() + 60_000 };
+      return { doacoes: caminho.endsWith(`depois=d${porVez - 1}`) ? [ultima] : [] };
     };
     window.doacoes.abrirPainelDeDoacoes({ pedir } as never);
     Object.assign(window, { restos });
@@ -128,6 +129,10 @@ test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', 
   await expect(linhas).toHaveCount(DOACOES_POR_VEZ);
   await page.evaluate('restos.pop()()');
   await expect(linhas).toHaveCount(DOACOES_POR_VEZ + 1);
+  // Um Pix que ainda se pode pagar diz que é automático, e não se cancela.
+  await expect(linhas.first().getByRole('button')).toHaveText(['Confirmar', 'Cancelar']);
+  await expect(linhas.last()).toContainText(/Pix automático, vale até \d\d\/\d\d, \d\d:\d\d/);
+  await expect(linhas.last().getByRole('button')).toHaveText(['Confirmar']);
 
   await page.getByRole('button', { name: 'Esperando' }).click();
   await page.waitForFunction('restos.length === 1');

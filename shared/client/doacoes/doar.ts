@@ -1,5 +1,6 @@
 import type { ResumoDoDoador } from '../../protocolo/registros.ts';
 import { centavosDe, MAXIMO, MINIMO, nivelDoador, reais, VALORES } from '../../regras/doadores.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { seloDoador } from '../selos.ts';
@@ -51,8 +52,7 @@ function preferencias({ pagina, pedir, tentar, aviso }: Nucleo, escolherFundo: (
     { class: 'cartao doacao-preferencias' },
     el('b', {}, '💜 Obrigado! Você é doador oficial.'),
     el('label', { class: 'marcar' }, marca, texto),
-    escolherFundo &&
-      el('button', { type: 'button', class: 'btn btn-fantasma', onclick: escolherFundo }, 'Escolher o fundo de doador'),
+    escolherFundo && botao('Escolher o fundo de doador', escolherFundo),
   );
 }
 
@@ -72,7 +72,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
 
   const fichas = VALORES.map((valor) => ({
     valor,
-    botao: el('button', { type: 'button', class: 'escolha', onclick: () => escolher(valor) }, `R$ ${valor}`),
+    botao: botao(`R$ ${valor}`, () => escolher(valor), { class: 'escolha' }),
   }));
   const campo = el('input', {
     inputmode: 'decimal',
@@ -82,7 +82,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     onkeydown: ({ key }: KeyboardEvent) => key === 'Enter' && !gerar.disabled && gerarPix(),
   });
   const dica = el('p', { class: 'doacao-dica', role: 'status' });
-  const gerar = el('button', { type: 'button', class: 'btn btn-primario', onclick: gerarPix }, 'Gerar Pix');
+  const gerar = botao('Gerar Pix', gerarPix, { class: 'btn btn-primario' });
   const passo = el(
     'div',
     { class: 'doacao-passo' },
@@ -91,7 +91,9 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, campo), gerar),
   );
 
-  const criarPlacar = () => placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`));
+  // Quem acabou de doar já está nele, e uma resposta de meio minuto atrás não sabe disso.
+  const criarPlacar = () =>
+    placar((periodo) => pedir('GET', `/doadores/ranking?periodo=${periodo}`, undefined, 'no-cache'));
   let top = criarPlacar();
 
   const valorDeAgora = () => campo.value.trim() || String(escolhido);
@@ -125,7 +127,6 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     const pix = criarPix(pedir, pedida, {
       aoAcabar() {
         minhas.carregar();
-        // Quem acabou de doar já está nele.
         const novo = criarPlacar();
         top.replaceWith(novo);
         top = novo;

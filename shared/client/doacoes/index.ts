@@ -1,7 +1,9 @@
+import { anunciarGuardados } from '../anunciar-guardados.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abridor, anunciarGuardados, comFolha } from '../recompensas/tela.ts';
+import { abridor, comFolha } from '../tela-a-pedido.ts';
 import { criarFila } from '../ui/index.ts';
 import type { Caminhos } from './caminhos.ts';
 
@@ -19,19 +21,12 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
   );
 
   casca.acoesDoTopo.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'topo-acao',
-        id: 'btn-doar',
-        title: 'Apoie o Quorbel — doação por Pix',
-        'aria-label': 'Apoie o Quorbel',
-        onclick: abrir,
-      },
-      icone(CORACAO),
-      el('span', { class: 'rotulo' }, 'Apoie o Quorbel'),
-    ),
+    botao([icone(CORACAO), el('span', { class: 'rotulo' }, 'Apoie o Quorbel')], abrir, {
+      class: 'topo-acao',
+      id: 'btn-doar',
+      title: 'Apoie o Quorbel — doação por Pix',
+      'aria-label': 'Apoie o Quorbel',
+    }),
   );
 
   let totalAgradecido = 0;

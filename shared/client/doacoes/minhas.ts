@@ -1,8 +1,9 @@
 import type { ResumoDoDoador } from '../../protocolo/registros.ts';
 import type { MinhaDoacao } from '../../protocolo/rotas.ts';
 import { dataHora, ESTADOS, reais } from '../../regras/doadores.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
 interface Opcoes {
@@ -21,24 +22,15 @@ export function criarMinhas({ pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>,
   }
 
   function linha({ id, centavos, estado, criado_em: criadoEm }: MinhaDoacao): HTMLElement {
-    const desistir = el(
-      'button',
-      {
-        type: 'button',
-        class: 'icone-btn',
-        title: 'Desistir (não paguei)',
-        'aria-label': 'Desistir (não paguei)',
-        async onclick() {
-          desistir.disabled = true;
-          const feito = await tentar(pedir('DELETE', `/doacoes/${encodeURIComponent(id)}`));
-          desistir.disabled = false;
-          if (!feito) return;
-          item.remove();
-          aoDesistir(id);
-        },
-      },
-      icone(ICONES.fechar),
-    );
+    async function largar(): Promise<void> {
+      desistir.disabled = true;
+      const feito = await tentar(pedir('DELETE', `/doacoes/${encodeURIComponent(id)}`));
+      desistir.disabled = false;
+      if (!feito) return;
+      item.remove();
+      aoDesistir(id);
+    }
+    const desistir = botaoDeIcone('Desistir (não paguei)', ICONES.fechar, largar, { class: 'icone-btn' });
     const item = el(
       'li',
       { class: `lancamento doacao-minha estado-${estado}` },

@@ -13,6 +13,7 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
 
   function linha(doacao: DoacaoNoPainel): HTMLElement {
     const { id, centavos, txid, estado, usuario, codigo, criado_em: criadoEm, resolvido_em: resolvidoEm } = doacao;
+    const valeAte = estado === 'pendente' && (doacao.expira_em ?? 0) > Date.now() ? doacao.expira_em : null;
     const valor = reais(centavos);
     const caminho = `/admin/doacoes/${encodeURIComponent(id)}` as const;
     const aplicar = (): void => lista.tirar(item);
@@ -53,6 +54,7 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
           el('code', {}, txid),
           ` · pedido em ${dataHora(criadoEm)}`,
           resolvidoEm !== null && ` · resolvido em ${dataHora(resolvidoEm)}`,
+          valeAte !== null && ` · Pix automático, vale até ${dataHora(valeAte)}`,
         ),
       ),
       estado === 'pendente' &&
@@ -60,7 +62,8 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
           'span',
           { class: 'pessoa-acoes' },
           botao('Confirmar', confirmar, { class: 'btn btn-primario', title: 'O Pix caiu no extrato' }),
-          botao('Cancelar', cancelar, { title: 'O Pix não caiu (ou foi engano)' }),
+          // Enquanto alguém ainda pode pagá-lo, não há o que cancelar.
+          valeAte === null && botao('Cancelar', cancelar, { title: 'O Pix não caiu (ou foi engano)' }),
         ),
     );
     return item;

@@ -1,5 +1,6 @@
 import type { DoacaoPedida, PixDaDoacao } from '../../protocolo/rotas.ts';
 import { reais } from '../../regras/doadores.ts';
+import { botao } from '../botoes.ts';
 import { copiar } from '../copiar-codigo.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -30,11 +31,7 @@ export function criarPix(pedir: Nucleo['pedir'], { doacao, pix }: Pedida, { aoAc
     { rows: 3, readonly: true, 'aria-label': 'Pix copia e cola', onclick: () => codigo.select() },
     pix.copiaECola,
   );
-  const copia = el(
-    'button',
-    { type: 'button', class: 'btn btn-primario', onclick: () => copiar(pix.copiaECola, copia) },
-    'Copiar código',
-  );
+  const copia = botao('Copiar código', () => copiar(pix.copiaECola, copia), { class: 'btn btn-primario' });
   const estado = el(
     'div',
     { class: 'caixa-aviso doacao-estado', role: pix.automatico && 'status' },

@@ -1,5 +1,5 @@
-import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { botaoDeIcone } from '../botoes.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { vigiarSaida } from '../ui/index.ts';
 
@@ -29,10 +29,6 @@ export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: H
     entrada.form?.append(painel);
   }
 
-  const botao = el(
-    'button',
-    { type: 'button', class: 'btn-icone', title: 'Emojis', 'aria-label': 'Emojis', onclick: alternar },
-    icone(ICONES.reagir),
-  );
+  const botao = botaoDeIcone('Emojis', ICONES.reagir, alternar);
   return botao;
 }

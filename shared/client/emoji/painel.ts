@@ -1,4 +1,5 @@
 import { dobrar } from '../../regras/texto.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -36,25 +37,18 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
       corpo.scrollTop = 0;
     },
   });
-  const botaoDoTom = el(
-    'button',
-    {
-      type: 'button',
-      class: 'emoji-tom',
-      title: 'Tom de pele',
-      'aria-label': 'Tom de pele',
-      onclick: () => {
-        tons.hidden = !tons.hidden;
-      },
-    },
-    TONS[tom] ?? TONS[0],
-  );
+  const abrirTons = () => {
+    tons.hidden = !tons.hidden;
+  };
+  const botaoDoTom = botao(TONS[tom] ?? TONS[0], abrirTons, {
+    class: 'emoji-tom',
+    title: 'Tom de pele',
+    'aria-label': 'Tom de pele',
+  });
   const tons = el(
     'div',
     { class: 'emoji-tons', hidden: true },
-    ...TONS.map((amostra, indice) =>
-      el('button', { type: 'button', class: 'emoji-item', onclick: () => escolherTom(indice) }, amostra),
-    ),
+    ...TONS.map((amostra, indice) => botao(amostra, () => escolherTom(indice), { class: 'emoji-item' })),
   );
   const abas = el('div', { class: 'emoji-abas' });
   const corpo = el('div', { class: 'emoji-corpo' });
@@ -80,7 +74,7 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
     aoEscolher(noTom(item));
   }
 
-  const botao = (item: ItemDeEmoji) =>
+  const celula = (item: ItemDeEmoji) =>
     el(
       'button',
       { type: 'button', class: 'emoji-item', title: item.nome || null, tabindex: -1, onclick: () => escolher(item) },
@@ -88,7 +82,7 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
     );
   const secao = (titulo: string, itens: readonly ItemDeEmoji[], grupo: string | number | null = null) => [
     el('div', { class: 'emoji-grupo', 'data-grupo': grupo }, titulo),
-    el('div', { class: 'emoji-grade' }, ...itens.map(botao)),
+    el('div', { class: 'emoji-grade' }, ...itens.map(celula)),
   ];
 
   function itensRecentes(): ItemDeEmoji[] {
@@ -120,11 +114,7 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
     const aba = (desenho: string, titulo: string, grupo: string | number) => {
       const irPara = () =>
         corpo.querySelector(`[data-grupo="${grupo}"]`)?.scrollIntoView({ block: 'start', behavior: 'instant' });
-      return el(
-        'button',
-        { type: 'button', class: 'emoji-aba', title: titulo, 'aria-label': titulo, onclick: irPara },
-        desenho,
-      );
+      return botao(desenho, irPara, { class: 'emoji-aba', title: titulo, 'aria-label': titulo });
     };
     const doCatalogo = grupos.map(({ icone: desenho, nome }, posicao) => aba(desenho, nome, posicao));
     abas.replaceChildren(aba('🕘', 'Recentes', RECENTES), ...doCatalogo);

@@ -1,5 +1,6 @@
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { campoTexto, modal } from '../ui/index.ts';
@@ -22,11 +23,9 @@ const MAX_RESPOSTAS = 10;
 /** As linhas das respostas: de duas a dez. */
 function camposDasRespostas() {
   const lista = el('div', { class: 'criar-enquete-opcoes' });
-  const mais = el(
-    'button',
-    { type: 'button', class: 'btn btn-fantasma criar-enquete-mais', onclick: () => acrescentar().focus() },
-    '+ Adicionar outra resposta',
-  );
+  const mais = botao('+ Adicionar outra resposta', () => acrescentar().focus(), {
+    class: 'btn btn-fantasma criar-enquete-mais',
+  });
   function acrescentar(): HTMLInputElement {
     const dica = 'Digite uma resposta';
     const input = el('input', { maxlength: RESPOSTA_MAX, placeholder: dica, 'aria-label': dica });
@@ -37,16 +36,11 @@ function camposDasRespostas() {
       linha.remove();
       mais.hidden = false;
     };
-    const titulo = 'Tirar esta resposta';
     const linha = el(
       'div',
       { class: 'criar-enquete-linha' },
       input,
-      el(
-        'button',
-        { type: 'button', class: 'btn-icone', title: titulo, 'aria-label': titulo, onclick: tirar },
-        icone(ICONES.fechar),
-      ),
+      botaoDeIcone('Tirar esta resposta', ICONES.fechar, tirar),
     );
     lista.append(linha);
     mais.hidden = lista.childElementCount >= MAX_RESPOSTAS;

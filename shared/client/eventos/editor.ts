@@ -1,10 +1,11 @@
 import type { Evento } from '../../protocolo/registros.ts';
 import type { PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, FUNDOS } from '../../regras/fundos.ts';
+import { criarPalco } from '../bordas.ts';
+import { botao } from '../botoes.ts';
+import { area, campo, entrada, ladoALado, marca } from '../campos.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { area, campo, entrada, ladoALado, marca } from '../recompensas/campos.ts';
-import { criarPalco } from '../recompensas/palco.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { CORES, colorir } from './cores.ts';
 import { MODELOS, type Modelo, modeloDaVez, paraCampo, premioSugerido } from './modelos.ts';
@@ -50,11 +51,11 @@ export function editarEvento(
     palco = novo;
   }
 
-  const botao = el('span', { class: 'topo-acao btn-evento rolando' });
+  const amostra = el('span', { class: 'topo-acao btn-evento rolando' });
   function pintarBotao(): void {
     const rotulo = el('span', { class: 'rotulo' }, nome.value.trim() || 'Evento');
-    botao.replaceChildren(icone.value.trim() || ICONE, rotulo);
-    colorir(botao, { cor: cor.value, cor2: cor2.value });
+    amostra.replaceChildren(icone.value.trim() || ICONE, rotulo);
+    colorir(amostra, { cor: cor.value, cor2: cor2.value });
   }
 
   function preencher(modelo: Modelo): void {
@@ -75,13 +76,7 @@ export function editarEvento(
     el(
       'div',
       { class: 'painel-botoes' },
-      ...MODELOS.map(({ rotulo, criar }) =>
-        el(
-          'button',
-          { type: 'button', class: 'btn btn-fantasma', onclick: () => preencher(criar(Date.now())) },
-          rotulo,
-        ),
-      ),
+      ...MODELOS.map(({ rotulo, criar }) => botao(rotulo, () => preencher(criar(Date.now())))),
     ),
   );
 
@@ -134,7 +129,7 @@ export function editarEvento(
           'div',
           { class: 'campo' },
           el('span', {}, 'Como o botão vai aparecer'),
-          el('div', { class: 'evento-botao' }, botao),
+          el('div', { class: 'evento-botao' }, amostra),
         ),
         ligado.linha,
       ),

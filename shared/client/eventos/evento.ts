@@ -1,9 +1,9 @@
 import type { Evento } from '../../protocolo/registros.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { XP_POR_MINUTO } from '../../regras/niveis.ts';
+import { criarPalco, nomeDePresente } from '../bordas.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { criarPalco, nomeDePresente } from '../recompensas/palco.ts';
 import { modal } from '../ui/index.ts';
 import { colorir } from './cores.ts';
 import { caminho, falta, meta, quando } from './textos.ts';

@@ -3,7 +3,7 @@ import { especialPorId } from '../../regras/fundos.ts';
 import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abridor, comFolha } from '../recompensas/tela.ts';
+import { abridor, comFolha } from '../tela-a-pedido.ts';
 import { criarFila, esperarSossego } from '../ui/index.ts';
 import { colorir } from './cores.ts';
 import { criarEspera, MAX_ESPERA } from './espera.ts';

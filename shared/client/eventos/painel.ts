@@ -1,11 +1,11 @@
 import type { EventoNoPainel } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
+import { provar } from '../bordas.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { provar } from '../recompensas/palco.ts';
 import { modal } from '../ui/index.ts';
 import { type DadosDoEvento, editarEvento } from './editor.ts';
 import { meta, quando } from './textos.ts';

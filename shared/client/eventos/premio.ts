@@ -1,7 +1,7 @@
 import type { PremioDoEvento } from '../../protocolo/registros.ts';
 import type { Fundo } from '../../regras/fundos.ts';
+import { estreia, nomeDePresente, usarOuDeixar } from '../bordas.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { estreia, nomeDePresente, usarOuDeixar } from '../recompensas/palco.ts';
 import type { OpcoesDoModal } from '../ui/index.ts';
 
 /** O anúncio de uma borda ganha num evento. */

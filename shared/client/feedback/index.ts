@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -11,13 +12,11 @@ const LAMPADA = svgIcone(
 export function ligarFeedback(nucleo: Nucleo): void {
   const { pagina, ligacao, casca, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const botao = el(
-    'button',
-    { type: 'button', class: 'topo-acao', id: 'btn-feedback', onclick: abrir },
-    icone(LAMPADA),
-    el('span', { class: 'rotulo' }, 'Feedback'),
-  );
-  casca.acoesDoTopo.append(botao);
+  const atalho = botao([icone(LAMPADA), el('span', { class: 'rotulo' }, 'Feedback')], abrir, {
+    class: 'topo-acao',
+    id: 'btn-feedback',
+  });
+  casca.acoesDoTopo.append(atalho);
 
   /** Na primeira vez o código ainda vem, e um segundo clique abriria outro igual. */
   let abrindo = false;
@@ -31,9 +30,9 @@ export function ligarFeedback(nucleo: Nucleo): void {
 
   function pintar(): void {
     const novos = estado.eu?.fundador ? estado.eu.feedbacksNovos : 0;
-    botao.classList.toggle('tem-novidade', novos > 0);
-    botao.title = novos > 0 ? `Feedback e ideias — ${novos} para ler` : 'Feedback e ideias';
-    botao.ariaLabel = botao.title;
+    atalho.classList.toggle('tem-novidade', novos > 0);
+    atalho.title = novos > 0 ? `Feedback e ideias — ${novos} para ler` : 'Feedback e ideias';
+    atalho.ariaLabel = atalho.title;
   }
   pintar();
   pagina.observar(['eu'], pintar);

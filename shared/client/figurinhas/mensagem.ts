@@ -1,7 +1,6 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
-import { comEsqueleto } from '../anexos/mostrar.ts';
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
+import { comEsqueleto, srcAutenticado } from '../imagens.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
 
 /** Uma figurinha numa conversa. A que a sala apagou perdeu o nome, e o lugar dela diz isso. */

@@ -1,9 +1,10 @@
 import type { Figurinha } from '../../protocolo/registros.ts';
 import type { FigurinhasDaSala } from '../../protocolo/rotas.ts';
-import { enviarMidia, nomeNoCabecalho } from '../anexos/enviar.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { enviarMidia, nomeNoCabecalho } from '../enviar-arquivo.ts';
+import { ICONES } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
@@ -53,15 +54,11 @@ export async function abrirFigurinhas(
     const { id, nome } = figurinha;
     const imagem = el('img', { alt: nome, loading: 'lazy' });
     srcAutenticado(imagem, `${plataforma.servidor}/api/figurinhas/${id}`, token, { cache: true });
-    const item = el(
-      'button',
-      { type: 'button', class: 'figurinha-item', title: nome, 'data-id': id, onclick: () => mandar(figurinha) },
-      imagem,
-    );
+    const item = botao(imagem, () => mandar(figurinha), { class: 'figurinha-item', title: nome, 'data-id': id });
     if (!podeGerenciar) return item;
-    const dica = 'Apagar esta figurinha da sala';
-    const atributos = { type: 'button', class: 'figurinha-apagar', title: dica, 'aria-label': dica };
-    const tirar = el('button', { ...atributos, onclick: () => apagar(figurinha) }, icone(ICONES.fechar));
+    const tirar = botaoDeIcone('Apagar esta figurinha da sala', ICONES.fechar, () => apagar(figurinha), {
+      class: 'figurinha-apagar',
+    });
     return el('div', { class: 'figurinha-lugar' }, item, tirar);
   }
 
@@ -73,8 +70,8 @@ export async function abrirFigurinhas(
   }
 
   async function adicionar(arquivo: File): Promise<void> {
-    botao.disabled = true;
-    botao.textContent = 'Enviando…';
+    acrescentar.disabled = true;
+    acrescentar.textContent = 'Enviando…';
     const nome = arquivo.name.replace(/\.[^.]*$/, '').slice(0, limites.nome);
     const posta = await tentar(
       enviarMidia<{ figurinha: Figurinha }>(plataforma, {
@@ -86,8 +83,8 @@ export async function abrirFigurinhas(
         },
       }),
     );
-    botao.disabled = false;
-    botao.textContent = '+ Adicionar';
+    acrescentar.disabled = false;
+    acrescentar.textContent = '+ Adicionar';
     if (!posta) return;
     figurinhas = [posta.figurinha, ...figurinhas];
     desenhar();
@@ -105,17 +102,11 @@ export async function abrirFigurinhas(
       if (arquivo) adicionar(arquivo);
     },
   });
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-fantasma figurinhas-add',
-      title: `PNG, JPG, WebP ou GIF de até ${Math.round(limites.tamanho / MB)} MB`,
-      onclick: () => escolher.click(),
-    },
-    '+ Adicionar',
-  );
-  if (podeGerenciar) topo.append(escolher, botao);
+  const acrescentar = botao('+ Adicionar', () => escolher.click(), {
+    class: 'btn btn-fantasma figurinhas-add',
+    title: `PNG, JPG, WebP ou GIF de até ${Math.round(limites.tamanho / MB)} MB`,
+  });
+  if (podeGerenciar) topo.append(escolher, acrescentar);
   desenhar();
   popover.reposicionar();
 }

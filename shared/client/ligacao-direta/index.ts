@@ -1,8 +1,8 @@
 import type { Canal } from '../../protocolo/registros.ts';
 import type { PedidoEnviado } from '../../protocolo/tempo-real.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
-import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarPainel } from './painel.ts';
@@ -43,16 +43,12 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     if (!(await tentar(ligacao.perguntar('dm:chamar', { salaId })))) chamando = null;
   }
 
-  const botao = el(
-    'button',
-    { type: 'button', class: 'btn-icone', id: 'btn-ligar', title: 'Ligar', 'aria-label': 'Ligar', onclick: ligar },
-    icone(ICONES.telefone),
-  );
-  casca.cabecalho.append(botao);
+  const telefone = botaoDeIcone('Ligar', ICONES.telefone, ligar, { id: 'btn-ligar' });
+  casca.cabecalho.append(telefone);
   pagina.observarJa(['detalhe'], () => {
-    botao.hidden = canal() === null || !pagina.podeEscrever();
+    telefone.hidden = canal() === null || !pagina.podeEscrever();
   });
-  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), ligar: botao });
+  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), ligar: telefone });
 
   // Quando a linha de quem liga cai, o outro lado para de tocar: de volta e ainda sozinha, a pessoa chama de novo.
   let reconectando = false;

@@ -1,4 +1,5 @@
 import type { Canal, ParticipanteNaLista } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -13,9 +14,8 @@ interface OpcoesDoPainel {
   ligar: HTMLElement;
 }
 
-function botao(aoClicar: () => void): HTMLButtonElement {
-  return el('button', { type: 'button', class: 'btn-icone', onclick: aoClicar });
-}
+/** O desenho e a dica vêm com o estado da chamada. */
+const controle = (aoClicar: () => void) => el('button', { type: 'button', class: 'btn-icone', onclick: aoClicar });
 
 /** Aqui a foto é tudo o que diz quem é. */
 function comNome(foto: HTMLElement, nome: string): HTMLElement {
@@ -43,10 +43,10 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: Opcoe
   const painel = el('section', { class: 'dm-chamada', id: 'dm-chamada', hidden: true }, pessoas, situacao, acoes);
   casca.cena.before(painel);
 
-  const [mudo, surdo, desligar] = [botao(voz.trocarMicrofone), botao(voz.trocarSom), botao(voz.sair)];
+  const [mudo, surdo, desligar] = [controle(voz.trocarMicrofone), controle(voz.trocarSom), controle(voz.sair)];
   desligar.classList.add('desligar');
   pintar(desligar, 'Desligar', ICONES.sairVoz);
-  const aceitar = el('button', { type: 'button', class: 'btn btn-verde', onclick: entrar }, 'Entrar na chamada');
+  const aceitar = botao('Entrar na chamada', entrar, { class: 'btn btn-verde' });
 
   /** Do que já está aberto embaixo não é preciso avisar. */
   const selosDe = (pessoa: ParticipanteNaLista): Node[] =>

@@ -1,6 +1,7 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 
@@ -22,21 +23,13 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
   const fim = Date.now() + DURACAO_MS;
   const vigia = new AbortController();
 
-  const botao = (dica: string, classe: string, desenho: string, responder: () => void) =>
-    el(
-      'button',
-      {
-        type: 'button',
-        class: classe,
-        title: dica,
-        'aria-label': dica,
-        onclick() {
-          fechar();
-          responder();
-        },
-      },
-      icone(desenho),
-    );
+  const resposta = (dica: string, classe: string, desenho: string, responder: () => void) => {
+    const aoClicar = () => {
+      fechar();
+      responder();
+    };
+    return botaoDeIcone(dica, desenho, aoClicar, { class: classe });
+  };
   const tela = el(
     'dialog',
     {
@@ -54,8 +47,8 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
       el(
         'div',
         { class: 'chamada-botoes' },
-        botao('Recusar', 'chamada-recusar', ICONES.sairVoz, () => aoRecusar(false)),
-        botao('Aceitar', 'btn-verde', ICONES.telefone, aoAceitar),
+        resposta('Recusar', 'chamada-recusar', ICONES.sairVoz, () => aoRecusar(false)),
+        resposta('Aceitar', 'btn-verde', ICONES.telefone, aoAceitar),
       ),
     ),
   );

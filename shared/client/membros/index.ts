@@ -1,9 +1,10 @@
 import type { Cargo } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { tem } from '../../regras/permissoes.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import { el, mantendoFoco } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
@@ -20,21 +21,10 @@ export function ligarMembros(
   const lista = el('div');
   const abrir = casca.botaoDaGaveta('membros');
   abrir.dataset.modos = 'sala';
-  const dica = 'Ranking da sala';
-  const ranking = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn-icone',
-      title: dica,
-      'aria-label': dica,
-      onclick() {
-        const salaId = salaAtual();
-        if (salaId) niveis.abrirRanking(salaId);
-      },
-    },
-    icone(ICONES.trofeu),
-  );
+  const ranking = botaoDeIcone('Ranking da sala', ICONES.trofeu, () => {
+    const salaId = salaAtual();
+    if (salaId) niveis.abrirRanking(salaId);
+  });
   casca.membros.append(el('div', { class: 'membros-cabeca' }, el('h2', {}, 'Membros ', total), ranking), lista);
   casca.cabecalho.append(abrir);
   ligarSetas(casca.membros, '.membro');

@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { modal } from '../ui/index.ts';
 import { type AjustesDoMicrofone, type ModoDeRuido, mensagemDeErro, normalizar } from './ajustes.ts';
@@ -93,16 +94,7 @@ function criarPainel(iniciais: AjustesDoMicrofone, aoMudar: (ajustes: AjustesDoM
     return el('label', { class: 'ajuste mic-chave' }, doisTextos(titulo), caixa);
   }
 
-  const testar = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-fantasma',
-      disabled: true,
-      onclick: () => (teste ? pararTeste() : comecarTeste()),
-    },
-    'Vamos verificar',
-  );
+  const testar = botao('Vamos verificar', () => (teste ? pararTeste() : comecarTeste()), { disabled: true });
   function comecarTeste(): void {
     if (!microfone) return;
     teste = new Audio();

@@ -1,4 +1,5 @@
 import type { ContaPropria } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { type GruposDeSom, sons } from '../sons.ts';
 import { modal } from '../ui/index.ts';
@@ -48,20 +49,13 @@ interface Opcoes {
 export function abrirAjustesDeNotificacao({ preferencias, notificacoes, eu, noNavegador }: Opcoes): void {
   const { sistema, sons: grupos } = preferencias.ler();
   const estado = el('div', { class: 'notif-estado', role: 'status' });
-  const permitir = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn btn-primario',
-      async onclick() {
-        permitir.disabled = true;
-        await notificacoes.pedirPermissao();
-        permitir.disabled = false;
-        mostrarEstado();
-      },
-    },
-    'Permitir notificações',
-  );
+  async function pedirPermissao(): Promise<void> {
+    permitir.disabled = true;
+    await notificacoes.pedirPermissao();
+    permitir.disabled = false;
+    mostrarEstado();
+  }
+  const permitir = botao('Permitir notificações', pedirPermissao, { class: 'btn btn-primario' });
   function mostrarEstado(): void {
     const permissao = notificacoes.permissao();
     estado.replaceChildren(ESTADOS[permissao], ...(permissao === 'default' ? [permitir] : []));

@@ -1,5 +1,6 @@
 import type { ResumoDeNotificacao } from '../../protocolo/registros.ts';
 import type { PessoaComFoto } from '../avatares.ts';
+import { botao } from '../botoes.ts';
 import { el, naFrente } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
 import { sons } from '../sons.ts';
@@ -139,14 +140,14 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
         aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
       }
     };
-    const botao = (texto: string, classe: string, sim: boolean) =>
-      el('button', { type: 'button', class: `btn ${classe}`, onclick: () => responder(sim) }, texto);
+    const resposta = (texto: string, classe: string, sim: boolean) =>
+      botao(texto, () => responder(sim), { class: `btn ${classe}` });
     const faixa = el(
       'div',
       { class: 'notif-faixa', role: 'region', 'aria-label': 'Notificações' },
       el('span', {}, '🔔 Quer ser avisado das mensagens mesmo com o Quorbel fechado?'),
-      botao('Ativar notificações', 'btn-primario', true),
-      botao('Agora não', 'btn-fantasma', false),
+      resposta('Ativar notificações', 'btn-primario', true),
+      resposta('Agora não', 'btn-fantasma', false),
     );
     recados.append(faixa);
   }

@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import { icone, svgIcone } from '../icones.ts';
@@ -12,22 +13,15 @@ const ESTRELAS = svgIcone(
 /** O que mudou no Quorbel: abre-se sozinho uma vez por aparelho, e no botão quando se quiser. */
 export function ligarNovidades(nucleo: Nucleo) {
   const vista = () => lerTextoLocal(CHAVE_VISTA);
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'topo-acao',
-      id: 'btn-novidades',
-      title: 'Novidades — o que mudou no Quorbel',
-      'aria-label': 'Novidades',
-      onclick: () => abrir(),
-    },
-    icone(ESTRELAS),
-    el('span', { class: 'rotulo' }, 'Novidades'),
-  );
-  const pintar = () => botao.classList.toggle('tem-novidade', temNova(NOVIDADES, vista()));
+  const atalho = botao([icone(ESTRELAS), el('span', { class: 'rotulo' }, 'Novidades')], () => abrir(), {
+    class: 'topo-acao',
+    id: 'btn-novidades',
+    title: 'Novidades — o que mudou no Quorbel',
+    'aria-label': 'Novidades',
+  });
+  const pintar = () => atalho.classList.toggle('tem-novidade', temNova(NOVIDADES, vista()));
   pintar();
-  nucleo.casca.acoesDoTopo.append(botao);
+  nucleo.casca.acoesDoTopo.append(atalho);
 
   /** Desde o clique, que na primeira vez ainda espera pelo código. */
   let aberto = false;

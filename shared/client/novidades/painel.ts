@@ -1,9 +1,10 @@
 import folha from '../../../public/css/novidades.css?solto';
-import { verMidia } from '../anexos/mostrar.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { carregarFolha } from '../folha-solta.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
+import { verMidia } from '../visor/index.ts';
 import { type Bloco, type Novidade, outrosBlocos, separarIcone } from './blocos.ts';
 
 /** Mostra o bloco mais novo, e o caminho para os outros. */
@@ -43,7 +44,7 @@ export async function abrirPainel(
   function mostrar(bloco: Bloco, todos = false): void {
     const { rotulo, aVista, escondidos } = outrosBlocos(blocos, bloco, todos);
     const chip = (texto: string, dica: string | null, aoClicar: () => void) =>
-      el('button', { type: 'button', class: 'chip', title: dica, onclick: aoClicar }, texto);
+      botao(texto, aoClicar, { class: 'chip', title: dica });
     const irPara = (outro: Bloco) => () => {
       mostrar(outro);
       const caixa = conteudo.closest('.modal');

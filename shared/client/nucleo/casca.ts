@@ -1,5 +1,6 @@
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { entrar } from '../ui/index.ts';
 import type { EstadoDaPagina } from './estado.ts';
 
@@ -66,18 +67,8 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
   function botaoDaGaveta(gaveta: Gaveta): HTMLButtonElement {
     const [dica, classe, desenho] =
       gaveta === 'lateral' ? ['Menu', 'so-gaveta', ICONES.menu] : ['Membros', 'so-gaveta-membros', ICONES.amigos];
-    const botao = el(
-      'button',
-      {
-        type: 'button',
-        class: `btn-icone ${classe}`,
-        title: dica,
-        'aria-label': dica,
-        onclick: () => abrirGaveta(gaveta, botao),
-      },
-      icone(desenho),
-    );
-    return botao;
+    const puxador = botaoDeIcone(dica, desenho, () => abrirGaveta(gaveta, puxador), { class: `btn-icone ${classe}` });
+    return puxador;
   }
 
   // Quem toca no que já está aberto quer voltar a ele.

@@ -1,5 +1,6 @@
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { confirmar } from '../ui/index.ts';
 import type { Nucleo } from './nucleo.ts';
 
@@ -32,18 +33,8 @@ export function ligarSituacao({ casca, ligacao, pagina }: Nucleo): void {
       { class: 'torrada-versao', role: 'status' },
       el('b', {}, `Nova versão do Quorbel${versao && ` (${versao})`}`),
       el('p', {}, 'Atualize quando quiser — esta continua funcionando.'),
-      el('button', { type: 'button', class: 'btn btn-primario', onclick: atualizar }, 'Atualizar'),
-      el(
-        'button',
-        {
-          type: 'button',
-          class: 'icone-btn',
-          title: 'Depois',
-          'aria-label': 'Depois',
-          onclick: () => recado.remove(),
-        },
-        icone(ICONES.fechar),
-      ),
+      botao('Atualizar', atualizar, { class: 'btn btn-primario' }),
+      botaoDeIcone('Depois', ICONES.fechar, () => recado.remove(), { class: 'icone-btn' }),
     );
     casca.recados.append(recado);
   }

@@ -1,4 +1,5 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -22,13 +23,8 @@ interface Vizinhos {
 
 function acao(id: string, desenho: string, texto: string, aoClicar: () => void) {
   const rotulo = el('span', { class: 'rotulo' }, texto);
-  const botao = el(
-    'button',
-    { type: 'button', class: 'palco-acao', id, title: texto, 'aria-label': texto, onclick: aoClicar },
-    icone(desenho),
-    rotulo,
-  );
-  return { botao, rotulo };
+  const atributos = { class: 'palco-acao', id, title: texto, 'aria-label': texto };
+  return { botao: botao([icone(desenho), rotulo], aoClicar, atributos), rotulo };
 }
 
 /** Tudo o que está fora deste elemento espera, menos os avisos. Devolve como soltar. */

@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -37,11 +38,7 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
       botaoQualidade,
       botaoPrevia,
       inteira,
-      el(
-        'button',
-        { type: 'button', class: 'btn btn-perigo', id: 'btn-parar', onclick: () => tela.parar() },
-        'Parar transmissão',
-      ),
+      botao('Parar transmissão', () => tela.parar(), { class: 'btn btn-perigo', id: 'btn-parar' }),
     ),
   );
   ligarControlesFlutuantes(painel);

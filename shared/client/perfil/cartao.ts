@@ -2,6 +2,7 @@ import { nivelDe, tituloDe } from '../../regras/niveis.ts';
 import { painelDoMembro } from '../ajustes/painel.ts';
 import { relacaoCom, tagDe } from '../amigos/relacao.ts';
 import { pintarCapa } from '../avatares.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { abrirFoto } from '../foto-grande.ts';
 import { ICONES, ICONES_PERFIL, icone } from '../icones.ts';
@@ -96,12 +97,12 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
   const souEu = usuarioId === pagina.euId();
   const { usuario } = pessoa;
 
-  const botao = (classe: string, desenho: string, texto: string, aoClicar: () => unknown) => {
+  const acao = (classe: string, desenho: string, texto: string, aoClicar: () => unknown) => {
     const fechar = () => {
       popover.fechar();
       aoClicar();
     };
-    return el('button', { type: 'button', class: `btn ${classe}`, onclick: fechar }, icone(desenho), texto);
+    return botao([icone(desenho), texto], fechar, { class: `btn ${classe}` });
   };
 
   async function conversar(): Promise<void> {
@@ -118,14 +119,14 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
     if (souEu) return [];
     const relacao = relacaoCom(estado, usuarioId);
     const { texto, desenho, parado } = AMIZADE[relacao && relacao !== 'bloqueado' ? relacao : 'nenhuma'];
-    const amizade = botao('btn-fantasma', desenho, texto, pedirAmizade);
+    const amizade = acao('btn-fantasma', desenho, texto, pedirAmizade);
     amizade.disabled = parado;
     const { chamar } = opcoes;
     return [
-      botao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', conversar),
+      acao('btn-primario', ICONES_PERFIL.conversa, 'Mensagem', conversar),
       relacao === 'amigo' &&
         chamar !== undefined &&
-        botao('btn-fantasma', ICONES.telefone, 'Ligar', () => chamar(usuarioId)),
+        acao('btn-fantasma', ICONES.telefone, 'Ligar', () => chamar(usuarioId)),
       amizade,
     ];
   }
@@ -133,10 +134,10 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
   const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),
-    pessoa.steam === true && botao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
+    pessoa.steam === true && acao('btn-fantasma', ICONES_PERFIL.steam, 'Ver perfil da Steam', verSteam),
     estado.eu?.fundador === true &&
       darPresente !== undefined &&
-      botao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
+      acao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
   ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));

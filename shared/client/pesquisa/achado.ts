@@ -1,4 +1,5 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { pintarNome } from '../nomes.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
@@ -25,9 +26,7 @@ export interface OpcoesDoAchado {
 export function cartaoDoAchado(m: Mensagem, opcoes: OpcoesDoAchado): HTMLElement {
   const { avatar, aoAbrir, lugar, termos = [], acoes = [] } = opcoes;
   const { usuario_id: id, usuario, cor, avatar: foto, fundo, texto, anexo_nome: anexo } = m;
-  const botoes = acoes.map(({ texto: nome, aoClicar }) =>
-    el('button', { type: 'button', class: 'btn btn-fantasma', onclick: aoClicar }, nome),
-  );
+  const botoes = acoes.map(({ texto: nome, aoClicar }) => botao(nome, aoClicar));
   const cartao = el(
     'div',
     {

@@ -1,6 +1,6 @@
+import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
-import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
 /** Os botões de ver as fixadas e de procurar mensagens. O Ctrl+F procura aqui, e não só no que está na tela. */
@@ -20,15 +20,9 @@ export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
   }
   const verFixadas = async () => (await tentar(import('./fixadas.ts')))?.abrirFixadas(nucleo, conversa);
 
-  const botao = (dica: string, desenho: string, aoClicar: () => void) =>
-    el(
-      'button',
-      { type: 'button', class: 'btn-icone', title: dica, 'aria-label': dica, onclick: aoClicar },
-      icone(desenho),
-    );
   casca.cabecalho.append(
-    botao('Mensagens fixadas', ICONES.fixar, verFixadas),
-    botao('Buscar mensagens (Ctrl+F)', ICONES.lupa, procurar),
+    botaoDeIcone('Mensagens fixadas', ICONES.fixar, verFixadas),
+    botaoDeIcone('Buscar mensagens (Ctrl+F)', ICONES.lupa, procurar),
   );
   document.addEventListener('keydown', (evento) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = evento;

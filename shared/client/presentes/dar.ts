@@ -1,8 +1,8 @@
 import { FUNDOS, type Fundo } from '../../regras/fundos.ts';
 import type { PessoaComFoto } from '../avatares.ts';
+import { nomeDePresente, provar } from '../bordas.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { nomeDePresente, provar } from '../recompensas/palco.ts';
 import { modal } from '../ui/index.ts';
 
 export type QuemRecebe = PessoaComFoto & { id: string };

@@ -1,7 +1,8 @@
 import type { ContaPropria } from '../../protocolo/registros.ts';
 import { fundoPorId } from '../../regras/fundos.ts';
+import { anunciarGuardados } from '../anunciar-guardados.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { anunciarGuardados, comFolha } from '../recompensas/tela.ts';
+import { comFolha } from '../tela-a-pedido.ts';
 import { criarFila } from '../ui/index.ts';
 import type { QuemRecebe } from './dar.ts';
 

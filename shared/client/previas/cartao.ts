@@ -1,14 +1,28 @@
 import type { Previa } from '../../protocolo/registros.ts';
-import { comEsqueleto, verMidia } from '../anexos/mostrar.ts';
+import { PIXELS_MAX } from '../../regras/imagens.ts';
 import { el } from '../dom.ts';
+import { comEsqueleto } from '../imagens.ts';
 import type { Tentar } from '../nucleo/nucleo.ts';
+import { verMidia } from '../visor/index.ts';
 
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
 
-/** Uma imagem que não vem leva embora o lugar dela. O site que a hospeda não sabe onde ela apareceu. */
+/**
+ * Uma imagem que não vem leva embora o lugar dela, e uma imensa também: ela só ocupa memória quando se mostra. O site
+ * que a hospeda não sabe onde ela apareceu.
+ */
 function imagemDeFora(endereco: string, classe: string | null, semImagem: () => void): HTMLImageElement {
-  const atributos = { class: classe, alt: '', loading: 'lazy', referrerpolicy: 'no-referrer', onerror: semImagem };
-  const imagem = el('img', atributos);
+  const conferir = () => {
+    if (imagem.naturalWidth * imagem.naturalHeight > PIXELS_MAX.aberta) semImagem();
+  };
+  const imagem = el('img', {
+    class: classe,
+    alt: '',
+    loading: 'lazy',
+    referrerpolicy: 'no-referrer',
+    onload: conferir,
+    onerror: semImagem,
+  });
   imagem.src = endereco;
   return imagem;
 }

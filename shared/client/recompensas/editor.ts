@@ -1,13 +1,13 @@
 import type { ItemDoPainelDaLoja, PedidoDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
-import { enviarMidia } from '../anexos/enviar.ts';
+import { provar } from '../bordas.ts';
+import { area, campo, entrada, ladoALado, marca } from '../campos.ts';
 import { el } from '../dom.ts';
+import { enviarMidia } from '../enviar-arquivo.ts';
 import { ajustarArte, aplicarFundo } from '../niveis/borda.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { criarVez, modal } from '../ui/index.ts';
 import { prepararArte } from './arte.ts';
-import { area, campo, entrada, ladoALado, marca } from './campos.ts';
-import { provar } from './palco.ts';
 
 export type DadosDoItem = Partial<PedidoDaRota<'POST /admin/loja/itens'>>;
 

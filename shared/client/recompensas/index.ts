@@ -1,13 +1,15 @@
 import type { ItemDaLoja } from '../../protocolo/registros.ts';
 import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId, registrarItensLoja } from '../../regras/fundos.ts';
+import { anunciarGuardados } from '../anunciar-guardados.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import { revestir } from '../niveis/borda.ts';
 import type { Notificacoes } from '../notificacoes/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { abridor, comFolha } from '../tela-a-pedido.ts';
 import { criarFila } from '../ui/index.ts';
-import { abridor, anunciarGuardados, comFolha } from './tela.ts';
 
 const BARRACA = svgIcone(
   '<path d="M4.5 9 6 4.5h12L19.5 9M5.5 9v10.5h13V9"/><path d="M4.5 9a2.5 2.5 0 0 0 5 0 2.5 2.5 0 0 0 5 0 2.5 2.5 0 0 0 5 0"/>',
@@ -60,19 +62,12 @@ export function ligarRecompensas(
   });
 
   casca.acoesDoTopo.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'topo-acao',
-        id: 'btn-loja',
-        title: 'Recompensas',
-        'aria-label': 'Recompensas',
-        onclick: abrir,
-      },
-      icone(BARRACA),
-      el('span', { class: 'rotulo' }, 'Recompensas'),
-    ),
+    botao([icone(BARRACA), el('span', { class: 'rotulo' }, 'Recompensas')], abrir, {
+      class: 'topo-acao',
+      id: 'btn-loja',
+      title: 'Recompensas',
+      'aria-label': 'Recompensas',
+    }),
   );
 
   let caiu = false;

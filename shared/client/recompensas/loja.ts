@@ -4,10 +4,11 @@ import { type Fundo, fundoPorId, itensAVenda } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { pontosDaDoacao } from '../../regras/pontos.ts';
 import { textoDaFalha } from '../api.ts';
+import { criarPalco } from '../bordas.ts';
+import { botao } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar, modal } from '../ui/index.ts';
-import { criarPalco } from './palco.ts';
 
 const DIA = new Intl.DateTimeFormat('pt-BR', { day: '2-digit', month: '2-digit', year: '2-digit' });
 
@@ -107,30 +108,24 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
     const usando = eu.fundo === id;
     const tenho = eu.especiais.includes(id);
     const faltam = preco - eu.pontos;
-    const botao = (
+    const oferta = (
       texto: string,
       aoClicar?: (botao: HTMLButtonElement, item: Fundo) => unknown,
       { classe = 'btn-fantasma', dica }: { classe?: string; dica?: string } = {},
     ) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          class: `btn ${classe}`,
-          'data-id': id,
-          title: dica,
-          // Todos os botões dizem o mesmo: quem não vê o cartão precisa saber de qual se fala.
-          'aria-label': `${texto}: ${nome}`,
-          disabled: !aoClicar,
-          onclick: ({ currentTarget }: MouseEvent) => aoClicar?.(currentTarget as HTMLButtonElement, item),
-        },
-        texto,
-      );
+      botao(texto, ({ currentTarget }) => aoClicar?.(currentTarget as HTMLButtonElement, item), {
+        class: `btn ${classe}`,
+        'data-id': id,
+        title: dica,
+        // Todos os botões dizem o mesmo: quem não vê o cartão precisa saber de qual se fala.
+        'aria-label': `${texto}: ${nome}`,
+        disabled: !aoClicar,
+      });
     const acao = () => {
-      if (usando) return botao('Em uso');
-      if (tenho) return botao('Usar', usar);
-      if (faltam <= 0) return botao('Resgatar', comprar, { classe: 'btn-primario' });
-      return botao(`Faltam ${numero(faltam)}`, ganharPontos, { dica: 'Doe para ganhar pontos' });
+      if (usando) return oferta('Em uso');
+      if (tenho) return oferta('Usar', usar);
+      if (faltam <= 0) return oferta('Resgatar', comprar, { classe: 'btn-primario' });
+      return oferta(`Faltam ${numero(faltam)}`, ganharPontos, { dica: 'Doe para ganhar pontos' });
     };
     return el(
       'article',
@@ -179,13 +174,8 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
       'div',
       { class: 'loja-carteira cartao' },
       el('span', { class: 'loja-saldo' }, el('small', {}, 'Seu saldo'), saldo),
-      el('button', { type: 'button', class: 'btn btn-fantasma', onclick: ganharPontos }, '💜 Ganhar pontos'),
-      pagina.estado.eu?.fundador &&
-        el(
-          'button',
-          { type: 'button', class: 'btn btn-fantasma', title: 'Gerenciar Recompensas', onclick: gerenciar },
-          '⚙️ Gerenciar',
-        ),
+      botao('💜 Ganhar pontos', ganharPontos),
+      pagina.estado.eu?.fundador && botao('⚙️ Gerenciar', gerenciar, { title: 'Gerenciar Recompensas' }),
     ),
     grade,
     lugarDoExtrato,

@@ -1,9 +1,9 @@
 import type { Fundo } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
+import { estreia } from '../bordas.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { OpcoesDoModal } from '../ui/index.ts';
-import { estreia } from './palco.ts';
 
 /** O anúncio de uma borda que acabou de entrar na loja. */
 export function novidade(nucleo: Nucleo, item: Fundo, verNaLoja: () => void): OpcoesDoModal {

@@ -1,13 +1,13 @@
 import type { ItemDaLoja } from '../../protocolo/registros.ts';
 import type { ItemDoPainelDaLoja, RespostaDaRota } from '../../protocolo/rotas.ts';
 import { numero } from '../../regras/niveis.ts';
+import { provar } from '../bordas.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
 import { type DadosDoItem, editarItem } from './editor.ts';
-import { provar } from './palco.ts';
 import { mostrarPrompt } from './prompt.ts';
 
 const PROMPT = '📋 Prompt do ChatGPT';

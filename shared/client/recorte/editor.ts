@@ -1,5 +1,6 @@
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { ICONES, icone, svgIcone } from '../icones.ts';
+import { ICONES, svgIcone } from '../icones.ts';
 import { criarEnquadramento, type Medida, type Ponto, ZOOM_MAX } from './enquadramento.ts';
 
 const ICONES_DO_RECORTE = {
@@ -162,12 +163,8 @@ export function criarRecorte({ imagem, saida, redondo, aoMudar }: OpcoesDoRecort
     evento.preventDefault();
   }
 
-  const botao = (dica: string, desenho: string, aoClicar: () => void) =>
-    el(
-      'button',
-      { type: 'button', class: 'btn-icone recorte-zoom', title: dica, 'aria-label': dica, onclick: aoClicar },
-      icone(desenho),
-    );
+  const controle = (dica: string, desenho: string, aoClicar: () => void) =>
+    botaoDeIcone(dica, desenho, aoClicar, { class: 'btn-icone recorte-zoom' });
   const elemento = el(
     'div',
     { class: 'recorte' },
@@ -175,10 +172,10 @@ export function criarRecorte({ imagem, saida, redondo, aoMudar }: OpcoesDoRecort
     el(
       'div',
       { class: 'recorte-regua' },
-      botao('Diminuir zoom', ICONES_DO_RECORTE.menos, () => aproximar(quadro.zoom() - 0.25)),
+      controle('Diminuir zoom', ICONES_DO_RECORTE.menos, () => aproximar(quadro.zoom() - 0.25)),
       regua,
-      botao('Aumentar zoom', ICONES.novo, () => aproximar(quadro.zoom() + 0.25)),
-      botao('Recomeçar', ICONES_DO_RECORTE.recomecar, recomecar),
+      controle('Aumentar zoom', ICONES.novo, () => aproximar(quadro.zoom() + 0.25)),
+      controle('Recomeçar', ICONES_DO_RECORTE.recomecar, recomecar),
     ),
     el(
       'p',

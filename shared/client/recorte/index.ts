@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { srcAutenticado } from '../imagens.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
@@ -62,7 +63,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
     const escolhido = await plataforma.escolherImagem();
     if (escolhido) abrindo = abrir(escolhido);
   }
-  const escolher = el('button', { type: 'button', class: 'btn btn-fantasma', onclick: perguntar }, 'Escolher imagem');
+  const escolher = botao('Escolher imagem', perguntar);
   const conteudo = el(
     'div',
     { class: deCapa ? 'img-modal img-modal-capa' : 'img-modal' },

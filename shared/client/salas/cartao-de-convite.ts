@@ -1,6 +1,7 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import { iniciaisDe } from '../../regras/texto.ts';
 import { ErroApi, textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { partesComLinks } from '../links.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -47,11 +48,7 @@ export function cartaoDeConvite(
   const icone = el('span', { class: 'cartao-convite-icone', 'aria-hidden': 'true' });
   const nome = el('b', {}, 'Carregando…');
   const detalhe = el('small');
-  const botao = el(
-    'button',
-    { type: 'button', class: 'btn btn-primario cartao-convite-btn', disabled: true, onclick: entrar },
-    'Entrar',
-  );
+  const botaoDeEntrar = botao('Entrar', entrar, { class: 'btn btn-primario cartao-convite-btn', disabled: true });
   const cartao = el(
     'div',
     { class: 'cartao-convite' },
@@ -61,7 +58,7 @@ export function cartaoDeConvite(
       { class: 'cartao-convite-linha' },
       icone,
       el('span', { class: 'cartao-convite-txt' }, nome, detalhe),
-      botao,
+      botaoDeEntrar,
     ),
   );
 
@@ -72,7 +69,7 @@ export function cartaoDeConvite(
       detalhe.textContent = `${convite.membros} pessoa${convite.membros === 1 ? '' : 's'}`;
       icone.textContent = iniciaisDe(convite.salaNome);
       icone.style.background = convite.salaCor || 'var(--roxo)';
-      botao.disabled = false;
+      botaoDeEntrar.disabled = false;
       if (!convite.salaIcone) return;
       const imagem = el('img', { alt: '', onload: () => icone.replaceChildren(imagem) });
       const versao = encodeURIComponent(convite.salaIcone);
@@ -82,20 +79,20 @@ export function cartaoDeConvite(
       detalhe.textContent = textoDaFalha(erro, 'Ele expirou ou já foi usado.');
       icone.textContent = '✕';
       cartao.classList.add('invalido');
-      botao.hidden = true;
+      botaoDeEntrar.hidden = true;
     }
   }
 
   async function entrar(): Promise<void> {
-    botao.disabled = true;
-    botao.textContent = 'Entrando…';
+    botaoDeEntrar.disabled = true;
+    botaoDeEntrar.textContent = 'Entrando…';
     try {
       const { sala } = await pedir('POST', `/convites/${encodeURIComponent(codigo)}/aceitar`);
-      botao.textContent = 'Você entrou ✓';
+      botaoDeEntrar.textContent = 'Você entrou ✓';
       aoEntrar(sala);
     } catch (erro) {
-      botao.disabled = false;
-      botao.textContent = 'Entrar';
+      botaoDeEntrar.disabled = false;
+      botaoDeEntrar.textContent = 'Entrar';
       detalhe.textContent = textoDaFalha(erro, 'Não consegui entrar agora.');
     }
   }

@@ -2,6 +2,7 @@ import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import type { AmigoConvidavel } from '../../protocolo/rotas.ts';
 import { dobrar } from '../../regras/texto.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
@@ -17,19 +18,15 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
   let procurado = '';
 
   function desenharLinha(amigo: AmigoConvidavel): HTMLElement {
-    const botao = el(
-      'button',
-      { type: 'button', class: 'btn btn-fantasma', disabled: amigo.naSala },
-      amigo.naSala ? 'Já está na sala' : 'Convidar',
-    );
-    botao.addEventListener('click', async () => {
-      botao.disabled = true;
-      botao.textContent = 'Enviando…';
+    async function aoConvidar(): Promise<void> {
+      convidar.disabled = true;
+      convidar.textContent = 'Enviando…';
       const enviado = (await tentar(pedir('POST', `/salas/${salaId}/convidar`, { usuarioId: amigo.id }))) !== null;
-      botao.disabled = enviado;
-      botao.textContent = enviado ? 'Enviado' : 'Convidar';
-    });
-    return el('div', { class: 'aj-amigo' }, avatar(amigo, 'avatar avatar-p'), el('span', {}, amigo.usuario), botao);
+      convidar.disabled = enviado;
+      convidar.textContent = enviado ? 'Enviado' : 'Convidar';
+    }
+    const convidar = botao(amigo.naSala ? 'Já está na sala' : 'Convidar', aoConvidar, { disabled: amigo.naSala });
+    return el('div', { class: 'aj-amigo' }, avatar(amigo, 'avatar avatar-p'), el('span', {}, amigo.usuario), convidar);
   }
 
   function mostrar(): void {
@@ -70,10 +67,10 @@ function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElem
     // O botão que sobe desfaria a seleção que o foco acabou de fazer.
     onmouseup: (evento: MouseEvent) => evento.preventDefault(),
   });
-  const copiar = el('button', { type: 'button', class: 'btn btn-primario', disabled: true }, 'Copiar');
+  const copiar = botao('Copiar', copiarLink, { class: 'btn btn-primario', disabled: true });
   let relogio = 0;
 
-  copiar.addEventListener('click', async () => {
+  async function copiarLink(): Promise<void> {
     clearTimeout(relogio);
     try {
       await navigator.clipboard.writeText(campo.value);
@@ -91,7 +88,7 @@ function linkParaCopiar(salaId: string, { pedir, plataforma }: Nucleo): HTMLElem
       copiar.textContent = 'Copiar';
       copiar.classList.remove('copiado');
     }, COPIADO_MS);
-  });
+  }
 
   pedir('POST', `/salas/${salaId}/convites`, {}).then(
     ({ convite }) => {

@@ -1,6 +1,7 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { direitosNa } from '../ajustes/direitos.ts';
+import { botao, botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -139,22 +140,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     'data-modos': 'sala',
     onclick: abrirMenu,
   });
-  const dicaDoMenu = 'Opções da sala';
   casca.cabecaDaLateral.append(
     el('h2', { class: 'lateral-titulo', 'data-modos': 'inicio dm' }, 'Conversas'),
     titulo,
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone aj-seta',
-        title: dicaDoMenu,
-        'aria-label': dicaDoMenu,
-        'data-modos': 'sala',
-        onclick: abrirMenu,
-      },
-      icone(ICONES.seta),
-    ),
+    botaoDeIcone('Opções da sala', ICONES.seta, abrirMenu, { class: 'btn-icone aj-seta', 'data-modos': 'sala' }),
   );
   pagina.observar(['detalhe'], () => {
     titulo.textContent = salaAberta()?.sala.nome ?? '';
@@ -165,36 +154,17 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     if (detalhe) convidar(detalhe.sala);
   };
   casca.cabecalho.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'cabecalho-acao',
-        id: 'btn-convidar',
-        'aria-label': 'Convidar',
-        'data-modos': 'sala',
-        onclick: aoConvidar,
-      },
-      icone(ICONES.convidar),
-      el('span', { class: 'rotulo' }, 'Convidar'),
-    ),
+    botao([icone(ICONES.convidar), el('span', { class: 'rotulo' }, 'Convidar')], aoConvidar, {
+      class: 'cabecalho-acao',
+      id: 'btn-convidar',
+      'aria-label': 'Convidar',
+      'data-modos': 'sala',
+    }),
   );
 
-  const dicaDeCriar = 'Criar uma sala';
-  casca.trilha.append(
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'bolha bolha-nova',
-        title: dicaDeCriar,
-        'aria-label': dicaDeCriar,
-        onclick: adicionarSala,
-      },
-      icone(ICONES.novo),
-    ),
-  );
+  casca.trilha.append(botaoDeIcone('Criar uma sala', ICONES.novo, adicionarSala, { class: 'bolha bolha-nova' }));
 
+  ligacao.ouvir('conta:salas', () => void carregarSalas().catch(() => {}));
   ligacao.ouvir('sala:atualizada', ({ salaId, sala }) => {
     const detalhe = salaAberta();
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
@@ -207,7 +177,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
-    if (salaId === salaAtual()) aviso('Essa sala foi excluída.', true);
+    const dm = estado.detalhe?.dm;
+    // Uma conversa direta só acaba com a conta de um dos dois.
+    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
+    if (salaId === salaAtual()) aviso(texto, true);
     conversa.esquecerSala(salaId);
   });
 

@@ -1,4 +1,4 @@
-import { enviarMidia, nomeNoCabecalho } from '../anexos/enviar.ts';
+import { enviarMidia, nomeNoCabecalho } from '../enviar-arquivo.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
 
 /** Os tipos que o servidor aceita. */

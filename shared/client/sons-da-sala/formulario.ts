@@ -1,5 +1,6 @@
 import type { Som } from '../../protocolo/registros.ts';
 import type { SonsDaSala } from '../../protocolo/rotas.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { ACEITA, enviarSom, MB, recusaDe } from './arquivo.ts';
@@ -42,17 +43,11 @@ export function criarFormulario(
   }
 
   const dicaDoEmoji = 'Escolher o emoji do som';
-  const emoji = el(
-    'button',
-    {
-      type: 'button',
-      class: 'sons-emoji-btn',
-      title: dicaDoEmoji,
-      'aria-label': dicaDoEmoji,
-      onclick: alternarEmojis,
-    },
-    EMOJI_PADRAO,
-  );
+  const emoji = botao(EMOJI_PADRAO, alternarEmojis, {
+    class: 'sons-emoji-btn',
+    title: dicaDoEmoji,
+    'aria-label': dicaDoEmoji,
+  });
   const nome = el('input', {
     placeholder: 'Nome do som',
     'aria-label': 'Nome do som',
@@ -61,11 +56,7 @@ export function criarFormulario(
   });
   const linhaDoNome = el('div', { class: 'sons-form-nome campo' }, emoji, nome);
 
-  const escolher = el(
-    'button',
-    { type: 'button', class: 'btn btn-fantasma sons-escolher', onclick: () => seletor.click() },
-    'Escolher áudio',
-  );
+  const escolher = botao('Escolher áudio', () => seletor.click(), { class: 'btn btn-fantasma sons-escolher' });
   const seletor = el('input', { type: 'file', hidden: true, accept: ACEITA, onchange: mostrarEscolhido });
   function mostrarEscolhido(): void {
     const arquivo = seletor.files?.[0];
@@ -74,7 +65,7 @@ export function criarFormulario(
     if (arquivo && !nome.value.trim()) nome.value = arquivo.name.replace(/\.[^.]*$/, '').slice(0, limites.nome);
   }
 
-  const adicionar = el('button', { type: 'submit', class: 'btn btn-primario' }, 'Adicionar');
+  const adicionar = botao('Adicionar', null, { type: 'submit', class: 'btn btn-primario' });
   async function enviar(evento: Event): Promise<void> {
     evento.preventDefault();
     const arquivo = seletor.files?.[0];

@@ -1,6 +1,6 @@
 import type { SonsDaSala } from '../../protocolo/rotas.ts';
-import { el } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { botaoDeIcone } from '../botoes.ts';
+import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { soltarBaloes } from './baloes.ts';
@@ -92,31 +92,22 @@ export function ligarSons(nucleo: Nucleo, { voz }: { voz: VozDaPagina }): void {
       aoLer: (lista) => listas.set(salaId, lista),
     });
   }
-  function botao(onde: string): HTMLElement {
-    const dica = 'Sons da sala';
+  function botaoDosSons(onde: string): HTMLElement {
     let estavaAberto = false;
     // O clique de fora fecha o painel antes de chegar aqui; o que o fechou não o abre de novo.
     const lembrar = () => {
       estavaAberto = painel?.aberto() ?? false;
     };
-    return el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone',
-        id: `btn-sons${onde}`,
-        title: dica,
-        'aria-label': dica,
-        'aria-haspopup': 'dialog',
-        onpointerdown: lembrar,
-        onkeydown: lembrar,
-        onclick({ currentTarget }: MouseEvent) {
-          if (!estavaAberto) abrir(currentTarget as HTMLElement);
-          estavaAberto = false;
-        },
-      },
-      icone(ICONES.sons),
-    );
+    const aoClicar = ({ currentTarget }: MouseEvent) => {
+      if (!estavaAberto) abrir(currentTarget as HTMLElement);
+      estavaAberto = false;
+    };
+    return botaoDeIcone('Sons da sala', ICONES.sons, aoClicar, {
+      id: `btn-sons${onde}`,
+      'aria-haspopup': 'dialog',
+      onpointerdown: lembrar,
+      onkeydown: lembrar,
+    });
   }
-  voz.acrescentarBotoes((onde) => [botao(onde)]);
+  voz.acrescentarBotoes((onde) => [botaoDosSons(onde)]);
 }

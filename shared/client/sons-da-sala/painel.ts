@@ -1,6 +1,7 @@
 import type { Som } from '../../protocolo/registros.ts';
 import type { SonsDaSala } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -28,11 +29,7 @@ export function abrirPainelDeSons(
   let lista = guardada;
 
   const dicaDeParar = 'Parar os sons que estão tocando para você';
-  const parar = el(
-    'button',
-    { type: 'button', class: 'btn-link perigo sons-parar', title: dicaDeParar, onclick: reprodutor.parar },
-    'Parar',
-  );
+  const parar = botao('Parar', reprodutor.parar, { class: 'btn-link perigo sons-parar', title: dicaDeParar });
   const nota = (texto: string) => el('p', { class: 'sons-vazio', role: 'status' }, texto);
   const grade = el('div', { class: 'sons-grade' });
   const porcento = el('span');
@@ -77,35 +74,28 @@ export function abrirPainelDeSons(
   function botaoDeApagar({ id, nome }: Som): HTMLElement {
     let desarmar: ReturnType<typeof setTimeout> | undefined;
     const rotular = (armado: boolean) => {
-      botao.classList.toggle('armado', armado);
-      botao.title = armado ? 'Clique de novo para apagar' : 'Apagar som';
-      botao.ariaLabel = `${botao.title}: ${nome}`;
+      apagar.classList.toggle('armado', armado);
+      apagar.title = armado ? 'Clique de novo para apagar' : 'Apagar som';
+      apagar.ariaLabel = `${apagar.title}: ${nome}`;
     };
-    const botao = el(
-      'button',
-      {
-        type: 'button',
-        class: 'som-apagar',
-        async onclick() {
-          if (!botao.classList.contains('armado')) {
-            rotular(true);
-            desarmar = setTimeout(rotular, DESARMAR_MS, false);
-            return;
-          }
-          clearTimeout(desarmar);
-          botao.disabled = true;
-          const apagado = await tentar(pedir('DELETE', `${caminho}/${id}`));
-          botao.disabled = false;
-          if (apagado) mudar((sons) => sons.filter((som) => som.id !== id));
-          else rotular(false);
-          // O botão levou o foco com ele.
-          if (document.activeElement === document.body) (botao.isConnected ? botao : caixa).focus();
-        },
-      },
-      icone(ICONES.fechar),
-    );
+    async function aoClicar(): Promise<void> {
+      if (!apagar.classList.contains('armado')) {
+        rotular(true);
+        desarmar = setTimeout(rotular, DESARMAR_MS, false);
+        return;
+      }
+      clearTimeout(desarmar);
+      apagar.disabled = true;
+      const apagado = await tentar(pedir('DELETE', `${caminho}/${id}`));
+      apagar.disabled = false;
+      if (apagado) mudar((sons) => sons.filter((som) => som.id !== id));
+      else rotular(false);
+      // O botão levou o foco com ele.
+      if (document.activeElement === document.body) (apagar.isConnected ? apagar : caixa).focus();
+    }
+    const apagar = botao(icone(ICONES.fechar), aoClicar, { class: 'som-apagar' });
     rotular(false);
-    return botao;
+    return apagar;
   }
   const desenharSom = (som: Som, podeGerenciar: boolean) =>
     el(

@@ -1,4 +1,5 @@
 import type { RespostaDaRota } from '../../protocolo/rotas.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
@@ -47,8 +48,6 @@ export function abrirSomDeEntrada({ plataforma, pagina, pedir, tentar, aviso }: 
     else aviso('Não consegui carregar o seu som de entrada.', true);
   }
 
-  const botao = (texto: string, classe: string, aoClicar: () => unknown) =>
-    el('button', { type: 'button', class: `btn ${classe}`, onclick: () => aoClicar() }, texto);
   async function remover(): Promise<void> {
     tirar.disabled = true;
     const resposta = await tentar(pedir('DELETE', '/perfil/som-entrada'), 'Não consegui remover.');
@@ -78,8 +77,8 @@ export function abrirSomDeEntrada({ plataforma, pagina, pedir, tentar, aviso }: 
   }
 
   const situacao = el('div', { class: 'entrada-estado' });
-  const tocar = botao('▶ Ouvir', 'btn-fantasma', ouvirAtual);
-  const tirar = botao('Remover', 'btn-fantasma entrada-remover', remover);
+  const tocar = botao('▶ Ouvir', ouvirAtual);
+  const tirar = botao('Remover', remover, { class: 'btn btn-fantasma entrada-remover' });
   const seletor = el('input', {
     type: 'file',
     hidden: true,
@@ -91,7 +90,7 @@ export function abrirSomDeEntrada({ plataforma, pagina, pedir, tentar, aviso }: 
       if (arquivo) trocar(arquivo);
     },
   });
-  const escolher = botao('', 'btn-primario', () => seletor.click());
+  const escolher = botao(null, () => seletor.click(), { class: 'btn btn-primario' });
   function desenhar(): void {
     const tem = Boolean(estado.eu?.somEntrada);
     escolher.textContent = tem ? 'Trocar áudio' : 'Escolher áudio';

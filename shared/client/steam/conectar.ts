@@ -1,5 +1,6 @@
 import type { ContaPropria } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { caixaDeErro } from '../conta/erro.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -37,22 +38,15 @@ export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
         if (document.activeElement === document.body) marca.focus();
       },
     });
-    const desligar = el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn btn-perigo',
-        async onclick() {
-          desligar.disabled = true;
-          const resposta = await tentar(pedir('DELETE', '/perfil/steam'));
-          desligar.disabled = false;
-          if (!resposta) return;
-          atualizar(resposta.usuario);
-          aviso('Steam desconectada.');
-        },
-      },
-      'Desconectar Steam',
-    );
+    async function desconectar(): Promise<void> {
+      desligar.disabled = true;
+      const resposta = await tentar(pedir('DELETE', '/perfil/steam'));
+      desligar.disabled = false;
+      if (!resposta) return;
+      atualizar(resposta.usuario);
+      aviso('Steam desconectada.');
+    }
+    const desligar = botao('Desconectar Steam', desconectar, { class: 'btn btn-perigo' });
     function verMeuPerfil(): void {
       fechar();
       if (pagina.estado.eu) abrirPerfilDaSteam(nucleo, pagina.estado.eu);
@@ -60,12 +54,7 @@ export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
     return [
       el('p', { class: 'steam-ligada' }, '✓ Conectada como ', el('b', {}, steamConta.nome || steamConta.id)),
       el('label', { class: 'marcar' }, marca, el('span', {}, 'Mostrar a tag ', seloSteam(), ' ao lado do meu nome')),
-      el(
-        'div',
-        { class: 'perfil-botoes' },
-        el('button', { type: 'button', class: 'btn btn-fantasma', onclick: verMeuPerfil }, '🎮 Ver meu perfil Steam'),
-        desligar,
-      ),
+      el('div', { class: 'perfil-botoes' }, botao('🎮 Ver meu perfil Steam', verMeuPerfil), desligar),
       el('p', { class: 'dica' }, 'Para trocar de conta, cole outro perfil abaixo.'),
     ];
   }
@@ -80,7 +69,7 @@ export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
       autocomplete: 'off',
       spellcheck: 'false',
     });
-    const enviar = el('button', { class: 'btn btn-primario' }, steamConta ? 'Trocar' : 'Conectar');
+    const enviar = botao(steamConta ? 'Trocar' : 'Conectar', null, { type: 'submit', class: 'btn btn-primario' });
     async function conectar(evento: SubmitEvent): Promise<void> {
       evento.preventDefault();
       const perfil = campo.value.trim();

@@ -1,5 +1,6 @@
 import type { ConquistaSteam, ConquistasSteam, JogoSteam } from '../../protocolo/registros.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { dia, horas } from './formatos.ts';
@@ -33,7 +34,7 @@ export function listaDeJogos(
   function linha({ appid, nome, imagem, minutos, minutos2Semanas, ultimaVez, conquistas }: JogoSteam): HTMLElement {
     let quadro: HTMLElement | null = null;
     async function alternar(): Promise<void> {
-      botao.ariaExpanded = String(quadro === null);
+      botaoDeConquistas.ariaExpanded = String(quadro === null);
       if (quadro) {
         quadro.remove();
         quadro = null;
@@ -49,11 +50,7 @@ export function listaDeJogos(
         novo.replaceChildren(el('p', { class: 'dica' }, textoDaFalha(falha)));
       }
     }
-    const botao = el(
-      'button',
-      { type: 'button', class: 'btn btn-fantasma', 'aria-expanded': 'false', onclick: alternar },
-      '🏆 Conquistas',
-    );
+    const botaoDeConquistas = botao('🏆 Conquistas', alternar, { 'aria-expanded': 'false' });
     const item = el(
       'li',
       { class: 'steam-jogo' },
@@ -73,7 +70,7 @@ export function listaDeJogos(
           ),
         ),
       ),
-      (conquistas || recentes) && botao,
+      (conquistas || recentes) && botaoDeConquistas,
     );
     return item;
   }

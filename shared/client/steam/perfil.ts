@@ -1,6 +1,7 @@
 import type { InsigniaSteam, PerfilSteam } from '../../protocolo/registros.ts';
 import { numero } from '../../regras/niveis.ts';
 import { textoDaFalha } from '../api.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { modal } from '../ui/index.ts';
@@ -91,9 +92,7 @@ function partes(nucleo: Nucleo, usuarioId: string, perfil: PerfilSteam): HTMLEle
     ['Insígnias', () => insignias(perfil)],
   ];
   const corpo = el('div', { class: 'steam-corpo' });
-  const botoes = abas.map(([nome]) =>
-    el('button', { type: 'button', class: 'aba', onclick: () => mostrar(nome) }, nome),
-  );
+  const botoes = abas.map(([nome]) => botao(nome, () => mostrar(nome), { class: 'aba' }));
   function mostrar(escolhida: string): void {
     abas.forEach(([nome, conteudo], lugar) => {
       const ativa = nome === escolhida;

@@ -1,3 +1,4 @@
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -22,17 +23,7 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
   const { voz, podeCompartilhar, alternarTela, alternarCamera, escolherCamera } = opcoes;
   const { estado } = pagina;
   const tela = (id: string) =>
-    el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone',
-        id,
-        hidden: !podeCompartilhar,
-        onclick: soUmaVez(alternarTela),
-      },
-      icone(ICONES.tela),
-    );
+    botao(icone(ICONES.tela), soUmaVez(alternarTela), { class: 'btn-icone', id, hidden: !podeCompartilhar });
   const camera = (id: string) =>
     el('button', {
       type: 'button',
@@ -48,17 +39,10 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
   const telas = { '': tela('btn-transmitir-voz'), '-topo': tela('btn-transmitir-voz-topo') };
   voz.acrescentarBotoes((onde) => [cameras[onde], telas[onde]]);
   const rotulo = el('span', { class: 'rotulo' });
-  const naConversa = el(
-    'button',
-    {
-      type: 'button',
-      class: 'cabecalho-acao',
-      id: 'btn-transmitir',
-      'data-modos': 'dm',
-      onclick: soUmaVez(() => alternarTela({ aqui: true })),
-    },
-    icone(ICONES.tela),
-    rotulo,
+  const naConversa = botao(
+    [icone(ICONES.tela), rotulo],
+    soUmaVez(() => alternarTela({ aqui: true })),
+    { class: 'cabecalho-acao', id: 'btn-transmitir', 'data-modos': 'dm' },
   );
   casca.cabecalho.append(naConversa);
 

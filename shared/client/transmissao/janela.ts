@@ -1,4 +1,5 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type Aviso, ligarControlesFlutuantes } from '../ui/index.ts';
@@ -14,12 +15,8 @@ interface OpcoesDaJanela {
   aoFechar: () => void;
 }
 
-function botao(dica: string, desenho: string, classe: string, aoClicar: () => void): HTMLButtonElement {
-  return el(
-    'button',
-    { type: 'button', class: `icone-btn tx-icone ${classe}`, title: dica, 'aria-label': dica, onclick: aoClicar },
-    icone(desenho),
-  );
+function controle(dica: string, desenho: string, classe: string, aoClicar: () => void): HTMLButtonElement {
+  return botaoDeIcone(dica, desenho, aoClicar, { class: `icone-btn tx-icone ${classe}` });
 }
 
 /** O desenho só se troca quando muda: refeito, ele perderia o ponteiro que está em cima. */
@@ -42,7 +39,7 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
 
   const titulo = el('span', { class: 'mural-titulo' });
   const situacao = el('span', { class: 'palco-status mural-status', role: 'status' });
-  const mudo = botao('Silenciar esta transmissão', ICONES.volume, 'tx-mudo', () => {
+  const mudo = controle('Silenciar esta transmissão', ICONES.volume, 'tx-mudo', () => {
     video.muted = !video.muted;
   });
   const volume = el('input', {
@@ -58,8 +55,8 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
       opcoes.aoEscolherVolume(video.volume);
     },
   });
-  const foco = botao('Destacar esta janelinha', ICONES.destacar, 'mural-destacar', opcoes.aoDestacar);
-  const inteira = botao('Tela cheia', ICONES.telaCheia, 'tx-tela-cheia', alternarTelaCheia);
+  const foco = controle('Destacar esta janelinha', ICONES.destacar, 'mural-destacar', opcoes.aoDestacar);
+  const inteira = controle('Tela cheia', ICONES.telaCheia, 'tx-tela-cheia', alternarTelaCheia);
   const raiz = el(
     'div',
     { class: ['mural-item', camera && 'camera', local && 'local'].filter(Boolean).join(' '), 'data-id': id },
@@ -76,10 +73,10 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
       { class: 'mural-barra' },
       el('div', { class: 'mural-som' }, mudo, volume),
       el('span', { class: 'espaco' }),
-      botao('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
+      controle('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
       foco,
       inteira,
-      botao('Parar de assistir', ICONES.fechar, 'tx-fechar', opcoes.aoFechar),
+      controle('Parar de assistir', ICONES.fechar, 'tx-fechar', opcoes.aoFechar),
     ),
   );
 

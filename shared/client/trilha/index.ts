@@ -1,5 +1,6 @@
 import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
 import { pintarIconeSala } from '../avatares.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { arrumar, el } from '../dom.ts';
 import { gravarLocal, lerLocal } from '../guardado.ts';
@@ -23,18 +24,10 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   const naoLidas = criarNaoLidas({
     canalNaTela: (salaId) => (salaId === pagina.salaAtual() ? pagina.canalAtual() : null),
   });
-  const bolhaInicio = el(
-    'button',
-    {
-      type: 'button',
-      class: 'bolha',
-      id: 'bolha-inicio',
-      title: 'Início',
-      'aria-label': 'Início',
-      onclick: () => conversa.mostrarInicio(),
-    },
-    icone(ICONES.inicio),
-  );
+  const bolhaInicio = botaoDeIcone('Início', ICONES.inicio, () => conversa.mostrarInicio(), {
+    class: 'bolha',
+    id: 'bolha-inicio',
+  });
   const lista = el('div', { class: 'trilha-salas' });
   casca.trilha.prepend(bolhaInicio);
   casca.bolhas.append(el('span', { class: 'trilha-linha' }), lista);

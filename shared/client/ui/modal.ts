@@ -1,5 +1,6 @@
+import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, lembrarFoco } from '../dom.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { CAMPO_DE_ESCREVER } from './escape.ts';
 import { semMovimento } from './movimento.ts';
 
@@ -88,7 +89,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   }
 
   const botoes = acoes.map(({ texto, classe: estilo = 'btn-fantasma', aoClicar }) =>
-    el('button', { type: 'button', class: `btn ${estilo}`, onclick: () => aoClicar(fechar) }, texto),
+    botao(texto, () => aoClicar(fechar), { class: `btn ${estilo}` }),
   );
   const caixa = el(
     'div',
@@ -102,13 +103,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
     el('h3', { id: idDoTitulo }, titulo),
     sub && el('p', { class: 'sub' }, sub),
     conteudo,
-    x &&
-      !fixo &&
-      el(
-        'button',
-        { type: 'button', class: 'icone-btn modal-x', title: 'Fechar', 'aria-label': 'Fechar', onclick: fechar },
-        icone(ICONES.fechar),
-      ),
+    x && !fixo && botaoDeIcone('Fechar', ICONES.fechar, fechar, { class: 'icone-btn modal-x' }),
     botoes.length > 0 && el('div', { class: 'modal-acoes' }, ...botoes),
   );
   const fundo = el('div', { class: 'modal-fundo' }, caixa);

@@ -1,4 +1,7 @@
-/** A pessoa pediu ao sistema menos movimento: nada se anima. */
+/**
+ * A pessoa pediu ao sistema menos movimento: nada se anima. A página de fora do Quorbel a pede direto daqui: o índice da
+ * pasta levaria até ela os diálogos e os menus, que ela não tem.
+ */
 export const semMovimento = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Uma função só, para que recomeçar a animação no meio não junte ouvintes no elemento. */

@@ -1,3 +1,4 @@
+import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -5,12 +6,8 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 const LATENCIA_MEDIA_MS = 150;
 const LATENCIA_RUIM_MS = 300;
 
-function botao(id: string, dica: string, desenho: string, aoClicar: () => void): HTMLButtonElement {
-  return el(
-    'button',
-    { type: 'button', class: 'btn-icone', id, title: dica, 'aria-label': dica, onclick: aoClicar },
-    icone(desenho),
-  );
+function controle(id: string, dica: string, desenho: string, aoClicar: () => void): HTMLButtonElement {
+  return botaoDeIcone(dica, desenho, aoClicar, { id });
 }
 
 /** O desenho só muda com o estado: refeito a cada vez, ele piscaria enquanto a pessoa fala. */
@@ -47,9 +44,9 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
   const conta = el('span', { id: 'voz-conta' });
 
   const botoes = (onde: string) => {
-    const mudo = botao(`btn-mudo${onde}`, 'Microfone', ICONES.mic, controles.trocarMicrofone);
-    const surdo = botao(`btn-surdo${onde}`, 'Som', ICONES.fone, controles.trocarSom);
-    const desligar = botao(`btn-desligar${onde}`, 'Sair da voz', ICONES.sairVoz, controles.sair);
+    const mudo = controle(`btn-mudo${onde}`, 'Microfone', ICONES.mic, controles.trocarMicrofone);
+    const surdo = controle(`btn-surdo${onde}`, 'Som', ICONES.fone, controles.trocarSom);
+    const desligar = controle(`btn-desligar${onde}`, 'Sair da voz', ICONES.sairVoz, controles.sair);
     desligar.classList.add('perigo');
     return { mudo, surdo, todos: [mudo, surdo, desligar] };
   };

@@ -1,6 +1,6 @@
-import { el } from '../dom.ts';
+import { botaoDeIcone } from '../botoes.ts';
 import { criarIce } from '../ice.ts';
-import { ICONES, icone } from '../icones.ts';
+import { ICONES } from '../icones.ts';
 import { type AjustesDoMicrofone, carregar, salvar } from '../microfone/ajustes.ts';
 import { aplicarSaida, listarDispositivos } from '../microfone/saida.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -147,18 +147,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     /** O que o controle de volume de uma pessoa precisa, onde quer que apareça. */
     volume: { preferencias, aoMudar: aoMudarPreferencia },
     /** Para ficar ao lado da própria conta. */
-    botaoDosAjustes: el(
-      'button',
-      {
-        type: 'button',
-        class: 'btn-icone',
-        id: 'btn-ajustes-voz',
-        title: dicaDosAjustes,
-        'aria-label': dicaDosAjustes,
-        onclick: abrirAjustes,
-      },
-      icone(ICONES.engrenagem),
-    ),
+    botaoDosAjustes: botaoDeIcone(dicaDosAjustes, ICONES.engrenagem, abrirAjustes, { id: 'btn-ajustes-voz' }),
   };
 }
 

@@ -34,10 +34,11 @@ export interface MinhaDoacao {
   estado: EstadoDaDoacao;
   criado_em: number;
   resolvido_em: number | null;
+  /** Até quando um Pix que se confirma sozinho pode ser pago. */
   expira_em: number | null;
 }
 
-export interface DoacaoNoPainel extends Omit<MinhaDoacao, 'expira_em'> {
+export interface DoacaoNoPainel extends MinhaDoacao {
   usuario_id: string;
   usuario: string;
   codigo: string | null;

@@ -1,5 +1,6 @@
+import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
-import { ICONES, icone } from '../../icones.ts';
+import { ICONES } from '../../icones.ts';
 import { ajustarAltura, CAMADAS } from '../../ui/index.ts';
 
 /** A caixa em que se escreve, com o botão que envia. */
@@ -18,18 +19,12 @@ export function criarCaixa(aoEnviar: () => void) {
       formulario.requestSubmit();
     },
   });
-  const enviar = el(
-    'button',
-    {
-      type: 'submit',
-      class: 'btn-icone enviar',
-      title: 'Enviar',
-      'aria-label': 'Enviar',
-      // Num telefone, tirar o foco da caixa a cada envio fecharia o teclado.
-      onmousedown: (evento: MouseEvent) => evento.preventDefault(),
-    },
-    icone(ICONES.enviar),
-  );
+  const enviar = botaoDeIcone('Enviar', ICONES.enviar, null, {
+    type: 'submit',
+    class: 'btn-icone enviar',
+    // Num telefone, tirar o foco da caixa a cada envio fecharia o teclado.
+    onmousedown: (evento: MouseEvent) => evento.preventDefault(),
+  });
   const linha = el('div', { class: 'compositor-linha' }, entrada, enviar);
   const aoSubmeter = (evento: SubmitEvent) => {
     evento.preventDefault();

@@ -1,4 +1,5 @@
 import type { AnexoPendente } from '../../anexos/pendente.ts';
+import { botao } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 
@@ -17,22 +18,15 @@ export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (can
     },
   });
   const dica = 'Mais: enviar arquivo, criar tópico, criar enquete';
-  const botao = el(
-    'button',
-    {
-      type: 'button',
-      class: 'btn-icone btn-mais',
-      title: dica,
-      'aria-label': dica,
-      'aria-haspopup': 'menu',
-      onclick: abrir,
-    },
-    '+',
-  );
+  const mais = botao('+', abrir, {
+    class: 'btn-icone btn-mais',
+    title: dica,
+    'aria-label': dica,
+    'aria-haspopup': 'menu',
+  });
 
   const criarEnquete = async () => (await tentar(import('../../enquetes/criar.ts')))?.abrirCriarEnquete(nucleo);
-  const verFigurinhas = async () =>
-    (await tentar(import('../../figurinhas/painel.ts')))?.abrirFigurinhas(nucleo, botao);
+  const verFigurinhas = async () => (await tentar(import('../../figurinhas/painel.ts')))?.abrirFigurinhas(nucleo, mais);
 
   function abrir(): void {
     const naSala = pagina.modo() === 'sala';
@@ -50,9 +44,9 @@ export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (can
           naSala && { simbolo: '🖼️', texto: 'Figurinhas e GIFs', aoClicar: verFigurinhas },
         ],
       ],
-      botao,
+      mais,
       'menu-mais',
     );
   }
-  return { botao, escolher };
+  return { botao: mais, escolher };
 }

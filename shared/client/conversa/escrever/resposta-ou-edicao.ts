@@ -1,6 +1,7 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
+import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
-import { ICONES, icone } from '../../icones.ts';
+import { ICONES } from '../../icones.ts';
 import { pintarNome } from '../../nomes.ts';
 import { ajustarAltura } from '../../ui/index.ts';
 
@@ -21,16 +22,11 @@ type Modo = { tipo: 'resposta'; alvo: Mensagem } | { tipo: 'edicao'; alvo: Mensa
 export function criarCompositor({ antesDe, entrada, ultimaMinha }: OpcoesDoCompositor) {
   let modo: Modo | null = null;
   const texto = el('span', { class: 'compositor-barra-texto' });
-  const dica = 'Cancelar (Esc)';
   const barra = el(
     'div',
     { class: 'compositor-barra', hidden: true },
     texto,
-    el(
-      'button',
-      { type: 'button', class: 'icone-btn', title: dica, 'aria-label': dica, onclick: () => cancelar() },
-      icone(ICONES.fechar),
-    ),
+    botaoDeIcone('Cancelar (Esc)', ICONES.fechar, () => cancelar(), { class: 'icone-btn' }),
   );
   antesDe.before(barra);
 

@@ -1,8 +1,8 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import type { PedidoEnviado, Respostas } from '../../../protocolo/tempo-real.ts';
 import { cortar } from '../../../regras/texto.ts';
-import { baixarAnexo } from '../../anexos/baixar.ts';
 import { copiarImagem } from '../../anexos/copiar.ts';
+import { baixarAnexo } from '../../baixar.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { confirmar } from '../../ui/index.ts';
 import type { Compositor } from '../escrever/resposta-ou-edicao.ts';

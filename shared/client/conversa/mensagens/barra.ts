@@ -1,4 +1,5 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
+import { botao } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import { ICONES, icone } from '../../icones.ts';
 import type { AcoesDoChat } from './acoes.ts';
@@ -13,32 +14,28 @@ const REACOES_RAPIDAS = ['👍', '😂', '❤️'] as const;
 export function criarBarra(m: Mensagem, acoes: AcoesDoChat): HTMLElement {
   const minha = acoes.euId() === m.usuario_id;
   const fixada = m.fixada_em !== null;
-  const botao = (dica: string, conteudo: Node | string, aoClicar: (evento: MouseEvent) => void, classe = '') =>
-    el(
-      'button',
-      { type: 'button', class: `msg-acao ${classe}`.trim(), title: dica, 'aria-label': dica, onclick: aoClicar },
-      conteudo,
-    );
+  const acao = (dica: string, conteudo: Node | string, aoClicar: (evento: MouseEvent) => void, classe = '') =>
+    botao(conteudo, aoClicar, { class: `msg-acao ${classe}`.trim(), title: dica, 'aria-label': dica });
   const escolher = () => acoes.escolherEmoji(reagir, (emoji) => acoes.reagir(m, emoji));
-  const reagir = botao('Adicionar reação', icone(ICONES.reagir), escolher, 'rara');
-  const mais = botao('Mais ações', icone(ICONES.mais), () => abrirMenuDaMensagem(m, mais, acoes), 'mais');
+  const reagir = acao('Adicionar reação', icone(ICONES.reagir), escolher, 'rara');
+  const mais = acao('Mais ações', icone(ICONES.mais), () => abrirMenuDaMensagem(m, mais, acoes), 'mais');
   const botoes = el(
     'div',
     // Ela vai de uma mensagem à outra dentro de uma região que se lê em voz alta quando muda.
     { role: 'toolbar', 'aria-label': 'Ações da mensagem', 'aria-live': 'off' },
-    ...REACOES_RAPIDAS.map((emoji) => botao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji), 'rapida')),
+    ...REACOES_RAPIDAS.map((emoji) => acao(`Reagir com ${emoji}`, emoji, () => acoes.reagir(m, emoji), 'rapida')),
     reagir,
-    acoes.podeEscrever() && botao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
+    acoes.podeEscrever() && acao('Responder', icone(ICONES.responder), () => acoes.responder(m)),
     acoes.podeFixar() &&
-      botao(
+      acao(
         fixada ? 'Desafixar' : 'Fixar mensagem',
         icone(ICONES.fixar),
         () => acoes.fixar(m, !fixada),
         fixada ? 'rara ligado' : 'rara',
       ),
-    minha && !m.enquete && acoes.podeEscrever() && botao('Editar', icone(ICONES.editar), () => acoes.editar(m), 'rara'),
+    minha && !m.enquete && acoes.podeEscrever() && acao('Editar', icone(ICONES.editar), () => acoes.editar(m), 'rara'),
     (minha || acoes.podeModerar()) &&
-      botao(
+      acao(
         'Apagar (segure Shift para apagar sem perguntar)',
         icone(ICONES.lixeira),
         ({ shiftKey }) => acoes.apagar(m, { semPerguntar: shiftKey }),

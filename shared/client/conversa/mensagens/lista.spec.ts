@@ -132,8 +132,11 @@ test('uma mensagem que muda ou some leva junto as respostas, os grupos e a barra
   await expect(page.locator('.chat-novas')).toHaveCount(0);
   await page.evaluate('for (let id = 1; id <= 5; id++) lista.remover(id)');
   await expect(page.locator('.chat-vazio')).toHaveCount(1);
-  await page.evaluate('lista.adicionar(mensagem(8))');
+  await page.evaluate('lista.adicionar(mensagem(9)); lista.adicionar(mensagem(10))');
   await expect(page.locator('.chat-vazio')).toHaveCount(0);
+  // Quem mudou de nome não continua a fala do nome antigo.
+  await page.evaluate("lista.adicionar(mensagem(11, { usuario: 'y' }))");
+  await expect(page.locator('.agrupada')).toHaveText(['mensagem 10']);
 });
 
 test('num trecho antigo as novas só contam, e o Esc volta ao presente', async ({ page }) => {

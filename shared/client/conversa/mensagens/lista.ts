@@ -44,6 +44,8 @@ const continua = (m: Mensagem, anterior: Mensagem | undefined): boolean =>
   anterior !== undefined &&
   m.resposta_id === null &&
   m.usuario_id === anterior.usuario_id &&
+  // Com um nome novo ela continuaria debaixo do antigo.
+  m.usuario === anterior.usuario &&
   m.criado_em - anterior.criado_em < CINCO_MIN;
 
 /**

@@ -1,5 +1,6 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import { renderAnexo } from '../../anexos/mostrar.ts';
+import { botaoDeIcone } from '../../botoes.ts';
 import { arrumar, el } from '../../dom.ts';
 import { cartaoDaEnquete } from '../../enquetes/cartao.ts';
 import { figurinhaDaMensagem } from '../../figurinhas/mensagem.ts';
@@ -48,18 +49,8 @@ function linhaDaResposta({ resposta }: Mensagem, { irPara }: AcoesDoChat): HTMLE
 
 function linhaDeReacoes(m: Mensagem, { euId, reagir, escolherEmoji }: AcoesDoChat): HTMLElement {
   const reacoes = botoesDeReacao(m.reacoes, euId(), (emoji) => reagir(m, emoji));
-  const dica = 'Adicionar reação';
-  const mais = el(
-    'button',
-    {
-      type: 'button',
-      class: 'reacao reacao-mais',
-      title: dica,
-      'aria-label': dica,
-      onclick: () => escolherEmoji(mais, (emoji) => reagir(m, emoji)),
-    },
-    icone(ICONES.reagir),
-  );
+  const escolher = () => escolherEmoji(mais, (emoji) => reagir(m, emoji));
+  const mais = botaoDeIcone('Adicionar reação', ICONES.reagir, escolher, { class: 'reacao reacao-mais' });
   return el('div', { class: 'msg-reacoes' }, ...reacoes, mais);
 }
 

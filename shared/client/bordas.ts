@@ -1,7 +1,7 @@
-import type { Fundo } from '../../regras/fundos.ts';
-import { el } from '../dom.ts';
-import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { AcaoDoModal } from '../ui/index.ts';
+import type { Fundo } from '../regras/fundos.ts';
+import { el } from './dom.ts';
+import type { Nucleo } from './nucleo/nucleo.ts';
+import type { AcaoDoModal } from './ui/index.ts';
 
 /** A foto de alguém com uma borda que ela talvez não tenha. */
 export function provar({ avatar }: Pick<Nucleo, 'avatar'>, pessoa: Parameters<Nucleo['avatar']>[0], fundo: string) {

@@ -1,6 +1,6 @@
-import folha from '../../../public/css/recompensas.css?solto';
-import { carregarFolha } from '../folha-solta.ts';
-import type { Nucleo } from '../nucleo/nucleo.ts';
+import folha from '../../public/css/recompensas.css?solto';
+import { carregarFolha } from './folha-solta.ts';
+import type { Nucleo } from './nucleo/nucleo.ts';
 
 /** Uma tela de doações, recompensas, eventos ou presentes, com a folha que é de todas; sem ela o texto ainda se lê. */
 export async function comFolha<Tela>(tela: Promise<Tela>): Promise<Tela> {
@@ -24,13 +24,4 @@ export function abridor<Tela>(
     abrindo = false;
     if (tela && pagina.estado.eu) abrir(tela as Tela);
   };
-}
-
-/** Anuncia o que a conta guardou de quando a pessoa estava fora, e depois o que ela ganhar durante uma queda. */
-export async function anunciarGuardados(
-  { pagina }: Pick<Nucleo, 'pagina'>,
-  anunciar: () => Promise<void>,
-): Promise<void> {
-  await anunciar();
-  pagina.observar(['eu'], anunciar);
 }

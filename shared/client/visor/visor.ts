@@ -1,8 +1,9 @@
+import { baixarAnexo } from '../baixar.ts';
+import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
 import { prenderTeclado } from '../ui/index.ts';
-import { baixarAnexo } from './baixar.ts';
 import { criarZoom } from './zoom.ts';
 
 const lupa = (sinal: string) => svgIcone(`<circle cx="11" cy="11" r="6.5"/><path d="m20 20-4-4${sinal}"/>`);
@@ -56,20 +57,10 @@ export function abrirVisor(
   }
   const telaCheia = () =>
     (document.fullscreenElement ? document.exitFullscreen() : visor.requestFullscreen()).catch(() => {});
-  const botao = (dica: string, conteudo: Node | string, aoClicar: () => unknown, classe = '') =>
-    el(
-      'button',
-      {
-        type: 'button',
-        class: `visor-btn${classe && ` ${classe}`}`,
-        title: dica,
-        'aria-label': dica,
-        onclick: () => aoClicar(),
-      },
-      conteudo,
-    );
+  const botaoDoVisor = (dica: string, conteudo: Node | string, aoClicar: () => unknown, classe = '') =>
+    botao(conteudo, () => aoClicar(), { class: `visor-btn${classe && ` ${classe}`}`, title: dica, 'aria-label': dica });
 
-  const rotulo = botao('Tamanho real / caber na tela', '100%', () => zoom?.alternar(), 'visor-zoom');
+  const rotulo = botaoDoVisor('Tamanho real / caber na tela', '100%', () => zoom?.alternar(), 'visor-zoom');
   const zoom =
     midia instanceof HTMLImageElement
       ? criarZoom({
@@ -87,16 +78,16 @@ export function abrirVisor(
   barra.append(
     ...(zoom
       ? [
-          botao('Afastar (−)', icone(ICONES_VISOR.menos), zoom.afastar),
+          botaoDoVisor('Afastar (−)', icone(ICONES_VISOR.menos), zoom.afastar),
           rotulo,
-          botao('Aproximar (+)', icone(ICONES_VISOR.mais), zoom.aproximar),
+          botaoDoVisor('Aproximar (+)', icone(ICONES_VISOR.mais), zoom.aproximar),
         ]
       : []),
-    ...(document.fullscreenEnabled ? [botao('Tela cheia (F)', icone(ICONES.telaCheia), telaCheia)] : []),
+    ...(document.fullscreenEnabled ? [botaoDoVisor('Tela cheia (F)', icone(ICONES.telaCheia), telaCheia)] : []),
     externo
-      ? botao('Abrir o endereço original', icone(ICONES.abrir), abrirFora)
-      : botao('Baixar', icone(ICONES.baixar), () => baixarAnexo(url, nome, token).catch(() => {})),
-    botao('Fechar (Esc)', icone(ICONES.fechar), fechar),
+      ? botaoDoVisor('Abrir o endereço original', icone(ICONES.abrir), abrirFora)
+      : botaoDoVisor('Baixar', icone(ICONES.baixar), () => baixarAnexo(url, nome, token).catch(() => {})),
+    botaoDoVisor('Fechar (Esc)', icone(ICONES.fechar), fechar),
   );
   if (!ehVideo) {
     visor.append(

@@ -1,4 +1,4 @@
-import { el } from '../dom.ts';
+import { el } from './dom.ts';
 
 /** Um campo de formulário com o nome em cima e, embaixo, o que ajuda a preenchê-lo. */
 export const campo = (nome: string, controle: HTMLElement, ajuda?: string): HTMLElement =>

@@ -1,4 +1,4 @@
-import { ErroApi } from '../api.ts';
+import { ErroApi } from './api.ts';
 
 const LARGAR_DEPOIS_MS = 60_000;
 

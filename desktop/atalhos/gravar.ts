@@ -1,0 +1,10 @@
+/** Cada tecla é só de quem grava: nem o Esc fecha o diálogo, nem o Tab leva o foco. Devolve como parar de ouvir. */
+export function ouvirTeclas(aoTeclar: (evento: KeyboardEvent) => void): () => void {
+  const ouvir = (evento: KeyboardEvent) => {
+    evento.preventDefault();
+    evento.stopImmediatePropagation();
+    aoTeclar(evento);
+  };
+  window.addEventListener('keydown', ouvir, true);
+  return () => window.removeEventListener('keydown', ouvir, true);
+}

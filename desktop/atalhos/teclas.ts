@@ -1,0 +1,95 @@
+/** O que interessa de uma tecla apertada. */
+export type Tecla = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
+
+/** Teclas físicas com o nome que a casca lhes dá. Letras, números e F1 a F24 têm regra, e não linha. */
+const TECLAS: Readonly<Record<string, string>> = {
+  Space: 'Space',
+  Enter: 'Return',
+  NumpadEnter: 'Return',
+  Tab: 'Tab',
+  Backspace: 'Backspace',
+  Delete: 'Delete',
+  Insert: 'Insert',
+  Home: 'Home',
+  End: 'End',
+  PageUp: 'PageUp',
+  PageDown: 'PageDown',
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  Minus: '-',
+  Equal: '=',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Backquote: '`',
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  NumpadAdd: 'numadd',
+  NumpadSubtract: 'numsub',
+  NumpadMultiply: 'nummult',
+  NumpadDivide: 'numdiv',
+  NumpadDecimal: 'numdec',
+  PrintScreen: 'PrintScreen',
+  ScrollLock: 'Scrolllock',
+  Pause: 'Pause',
+  BracketLeft: '[',
+  BracketRight: ']',
+};
+const SO_MODIFICADOR = /^(Control|Shift|Alt|Meta|OS)(Left|Right)?$/;
+const DE_FUNCAO = 'F([1-9]|1[0-9]|2[0-4])';
+/** As que não fazem falta a quem escreve: só elas podem ser um atalho sem mais nenhuma. */
+const SOZINHAS = new RegExp(
+  `^(${DE_FUNCAO}|Insert|Home|End|PageUp|PageDown|Pause|Scrolllock|num[0-9]|num(add|sub|mult|div|dec))$`,
+);
+const MODIFICADORES = ['Ctrl', 'Alt', 'Shift', 'Super'];
+const NOMES = new Set(Object.values(TECLAS));
+
+/** A posição no teclado decide, qualquer que seja o idioma dele; o que ela escreve só serve a uma posição sem nome. */
+export function teclaDoEvento({ code, key }: Tecla): string | null {
+  if (SO_MODIFICADOR.test(code) || SO_MODIFICADOR.test(key)) return null;
+  const nome = Object.hasOwn(TECLAS, code) ? TECLAS[code] : undefined;
+  if (nome) return nome;
+  if (new RegExp(`^${DE_FUNCAO}$`).test(code)) return code;
+  const [, onde, qual = ''] = /^(Key|Digit|Numpad)([A-Z0-9])$/.exec(code) ?? [];
+  if (onde) return onde === 'Numpad' ? `num${qual}` : qual;
+  return /^[a-z0-9]$/i.test(key) ? key.toUpperCase() : null;
+}
+
+/** A combinação como `Ctrl+Shift+M`; nada enquanto ela não serve de atalho. */
+export function aceleradorDoEvento(tecla: Tecla): string | null {
+  const { ctrlKey, altKey, shiftKey, metaKey } = tecla;
+  const nome = teclaDoEvento(tecla);
+  const segurados = [ctrlKey, altKey, shiftKey, metaKey];
+  const modificadores = MODIFICADORES.filter((_, lugar) => segurados[lugar]);
+  if (!nome || (modificadores.length === 0 && !SOZINHAS.test(nome))) return null;
+  return [...modificadores, nome].join('+');
+}
+
+/** Por que esta tecla não virou atalho; nada quando ainda falta apertar outra. */
+export function motivoRecusa(tecla: Tecla): string | null {
+  if (SO_MODIFICADOR.test(tecla.code) || SO_MODIFICADOR.test(tecla.key)) return null;
+  const nome = teclaDoEvento(tecla);
+  if (!nome) return 'Essa tecla não pode ser usada como atalho. Tente outra.';
+  if (aceleradorDoEvento(tecla)) return null;
+  return `"${nome}" sozinha travaria essa tecla no computador inteiro (você não conseguiria digitá-la). Use junto com Ctrl, Alt ou Shift — ou uma tecla como F1–F12, Insert, Home, Page Up ou o teclado numérico.`;
+}
+
+export const paraTexto = (acelerador: string): string =>
+  acelerador
+    .split('+')
+    .map((parte) => (parte === 'Super' ? 'Win' : parte))
+    .join(' + ');
+
+/** Se um atalho guardado ainda vale: a casca recusaria um que ela não entende. */
+export function valido(acelerador: unknown): acelerador is string {
+  if (typeof acelerador !== 'string') return false;
+  const partes = acelerador.split('+');
+  const tecla = partes.pop() ?? '';
+  const existe = NOMES.has(tecla) || /^[A-Z0-9]$/.test(tecla) || SOZINHAS.test(tecla);
+  return (
+    existe && partes.every((parte) => MODIFICADORES.includes(parte)) && (partes.length > 0 || SOZINHAS.test(tecla))
+  );
+}

@@ -1,0 +1,1 @@
+export function construirCasca(opcoes: { site: string }): Promise<void>;

@@ -1,0 +1,1 @@
+export declare function construirMesa(opcoes: { pasta?: string; site: string }): Promise<void>;
