@@ -28,7 +28,7 @@ for (const saida of [process.stdout, process.stderr]) saida.on('error', () => {}
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 
 export async function listen(): Promise<Server> {
-  await conectarRedis(io, config.redisUrl, log);
+  await conectarRedis(io, config.redisUrl, log, tempoReal.aoPerderAvisos);
   return new Promise((pronto) => {
     server.on('error', (falha: NodeJS.ErrnoException) => {
       if (falha.code === 'EADDRINUSE') log('warn', `porta ${config.port} já em uso — assumindo servidor ativo`);

@@ -144,7 +144,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.ouvir('chat:digitando', rodape.digitando);
   ligacao.ouvir('musica:carregando', rodape.carregando);
-  ligacao.aoConectar(async () => {
+  ligacao.aoVoltarAOuvir(async () => {
     if (!estado.eu) return;
     await aberta.voltar();
     await envio.conferir();

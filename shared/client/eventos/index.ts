@@ -94,7 +94,7 @@ export function ligarEventos(nucleo: Nucleo) {
 
   let iniciado = false;
   // Durante uma queda não se ouve nada.
-  ligacao.aoConectar(async () => {
+  ligacao.aoVoltarAOuvir(async () => {
     if (!iniciado) return;
     await recarregar();
     premios.porGuardados(estado.evento.premiosNovos);
