@@ -23,13 +23,18 @@ interface OpcoesDoDialogo {
   aviso: Aviso;
   aoEscolher: (tela: TelaEscolhida) => void;
   aoFechar: () => void;
+  /** Fecha o diálogo. */
+  sinal?: AbortSignal;
 }
 
 /** O que se escolhe antes de o navegador perguntar qual tela. */
-export function abrirDialogoDaTela(ajustes: AjustesDaTela, { aviso, aoEscolher, aoFechar }: OpcoesDoDialogo): void {
+export function abrirDialogoDaTela(
+  ajustes: AjustesDaTela,
+  { aviso, aoEscolher, aoFechar, sinal }: OpcoesDoDialogo,
+): void {
   const som = criarEscolhaDeSom();
   const qualidade = qualidadeDe(ajustes);
-  modal({
+  const fechar = modal({
     titulo: 'Compartilhar tela',
     sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
     conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),
@@ -50,6 +55,7 @@ export function abrirDialogoDaTela(ajustes: AjustesDaTela, { aviso, aoEscolher, 
     ],
     aoFechar,
   });
+  sinal?.addEventListener('abort', fechar);
 }
 
 export type DialogoDaTela = { abrirDialogoDaTela: typeof abrirDialogoDaTela };

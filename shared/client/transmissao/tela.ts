@@ -4,6 +4,7 @@ import type { VozDaPagina } from '../voz/index.ts';
 import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
 import { carregar, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
+import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 
 const FONTE_MAX = 60;
 
@@ -78,21 +79,29 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       return;
     }
     dialogoAberto = true;
+    const saiu = vigiarSaidaDaVoz(pagina);
+    const desistencia = new AbortController();
+    const pararDeOlhar = pagina.observar(['chamada'], () => saiu() && desistencia.abort());
     const aoFechar = () => {
       dialogoAberto = false;
+      pararDeOlhar();
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
     const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
-    if (!sala || !modulo) aoFechar();
-    else modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher: (escolhida) => comecar(sala, escolhida) });
+    if (!sala || !modulo || saiu()) {
+      aoFechar();
+      return;
+    }
+    const aoEscolher = (escolhida: TelaEscolhida) => comecar(sala, escolhida, saiu);
+    modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher, sinal: desistencia.signal });
   }
 
-  async function comecar(salaId: string, escolhida: TelaEscolhida): Promise<void> {
+  async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
     try {
       const captura = await escolhida.captura;
       tela = escolhida;
-      if (captura) await porNoAr(salaId, captura, escolhida);
+      if (captura) await porNoAr(salaId, captura, escolhida, saiu);
     } finally {
       comecando = false;
       if (!noAr.transmissao) largar();
@@ -106,15 +115,23 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     });
   }
 
-  async function porNoAr(salaId: string, captura: MediaStream, { fonte, completarSom }: TelaEscolhida): Promise<void> {
+  /** Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não. */
+  const garantirNaVoz = async (salaId: string): Promise<boolean> =>
+    estado.chamada.salaId === salaId || salaAtual() !== salaId || voz.garantirParaTransmitir();
+
+  async function porNoAr(
+    salaId: string,
+    captura: MediaStream,
+    { fonte, completarSom }: TelaEscolhida,
+    saiu: () => boolean,
+  ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
-    // Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não.
-    const naVoz = estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir());
-    if (!trilha || !naVoz) {
+    const pronta = !saiu() && (await garantirNaVoz(salaId)) && !saiu();
+    const semSom = pronta ? await completarSom(captura) : null;
+    if (!trilha || !pronta || saiu()) {
       pararTrilhas(captura);
       return;
     }
-    const semSom = await completarSom(captura);
     trilha.contentHint = ajustes.contentHint;
     vigiarFim(trilha);
     const resposta = await noAr.iniciar(captura, {
@@ -122,6 +139,10 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       titulo: estado.eu?.usuario ?? '',
       fonte: fonte?.slice(0, FONTE_MAX) ?? nomeDaFonte(trilha),
     });
+    if (saiu()) {
+      noAr.encerrar();
+      return;
+    }
     if (!resposta.ok) {
       aviso(resposta.erro || 'Não consegui iniciar a transmissão.', true);
       return;
