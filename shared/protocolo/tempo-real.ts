@@ -157,7 +157,8 @@ export interface Anuncios {
   'chat:editada': { salaId: string; mensagem: Mensagem };
   'chat:apagada': { salaId: string; canalId: string | null; mensagemId: number };
   'chat:reacoes': { salaId: string; canalId: string | null; mensagemId: number; reacoes: GrupoDeReacao[] };
-  'chat:lido': { salaId: string; canalId: string };
+  /** A pessoa leu o canal até esta mensagem. O que chegou depois dela continua por ler. */
+  'chat:lido': { salaId: string; canalId: string; mensagemId: number };
   'chat:digitando': { salaId: string; canalId: string | null; usuario: { id: string; usuario: string } };
 
   'perfil:xp': { xp: number; vozSegundos: number; nivel: number };

@@ -103,6 +103,7 @@ function listaDeCargos(tela: Tela): () => void {
   function desenharLinha(cargo: Cargo, pode: boolean): HTMLElement {
     const { id, nome, cor, membros } = cargo;
     const abrir = () => irPara('cargos', id);
+    const ver = pode ? 'Editar cargo' : 'Ver cargo';
     const arrasta = pode && procurado === '';
     const linha = el(
       'div',
@@ -118,7 +119,7 @@ function listaDeCargos(tela: Tela): () => void {
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone(pode ? 'Editar cargo' : 'Ver cargo', ICONES.editar, abrir, { 'data-id': `abrir ${id}` }),
+        botaoDeIcone(ver, ICONES.editar, abrir, { 'aria-label': `${ver} ${nome}`, 'data-id': `abrir ${id}` }),
         pode &&
           botaoDeIcone(
             'Mais opções',
@@ -126,7 +127,7 @@ function listaDeCargos(tela: Tela): () => void {
             ({ currentTarget }) => {
               if (currentTarget instanceof HTMLElement) abrirOpcoes(cargo, currentTarget);
             },
-            { 'data-id': `opções ${id}` },
+            { 'aria-label': `Mais opções para o cargo ${nome}`, 'data-id': `opções ${id}` },
           ),
       ),
     );

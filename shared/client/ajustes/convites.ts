@@ -60,10 +60,14 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), { 'data-id': `copiar ${codigo}` }),
+        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), {
+          'aria-label': `Copiar link do convite ${codigo}`,
+          'data-id': `copiar ${codigo}`,
+        }),
         podeRevogar &&
           botaoDeIcone('Revogar convite', ICONES.fechar, () => revogar(codigo), {
             class: 'btn-icone nao',
+            'aria-label': `Revogar convite ${codigo}`,
             'data-id': `revogar ${codigo}`,
           }),
       ),

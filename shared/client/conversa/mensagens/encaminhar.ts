@@ -3,7 +3,7 @@ import type { DestinoDeEncaminhamento } from '../../../protocolo/rotas.ts';
 import { cortar } from '../../../regras/texto.ts';
 import { el } from '../../dom.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
-import { busca, modal } from '../../ui/index.ts';
+import { busca, guardarTeclas, modal } from '../../ui/index.ts';
 
 const MAX = 5;
 const MAX_NA_LISTA = 80;
@@ -27,7 +27,8 @@ let pedida: Mensagem | null = null;
 /** O diálogo que manda uma cópia da mensagem para canais, conversas e amigos. */
 export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }: Nucleo, m: Mensagem): Promise<void> {
   pedida = m;
-  const lidos = await tentar(pedir('GET', '/encaminhar/destinos'), 'Não consegui carregar os destinos.');
+  const vindos = tentar(pedir('GET', '/encaminhar/destinos'), 'Não consegui carregar os destinos.');
+  const lidos = await guardarTeclas(vindos);
   if (!lidos || pedida !== m) return;
   pedida = null;
   const { destinos } = lidos;
