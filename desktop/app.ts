@@ -15,6 +15,7 @@ import { criarPlataforma } from './plataforma.ts';
 import { ligarSaida } from './saida.ts';
 import { esquecerConta, token } from './sessao.ts';
 import { ligarSituacao } from './situacao.ts';
+import { ligarSobreposicao } from './sobreposicao/index.ts';
 import { ligarVersao } from './versao.ts';
 
 const ponte = window.desktopStream ?? {};
@@ -58,9 +59,11 @@ function abrir(): void {
     if (falha instanceof ErroApi && falha.corpo?.codigo === 'banida') sair(falha.message);
   });
 
+  const sobreposicao = ligarSobreposicao(pagina, ponte);
   const configurar = () =>
     abrirConfiguracoes(ponte, {
       atalhos,
+      sobreposicao,
       aoMudarAtalhos: () => mudar({ chamada: estado.chamada, minhaTransmissao: estado.minhaTransmissao }),
     });
   ligarSituacao(pagina, ligarBarra(casca.topo, ponte, configurar));

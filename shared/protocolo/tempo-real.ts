@@ -183,7 +183,7 @@ export interface Anuncios {
     };
   };
   'voz:saiu': { canalId: string; socketId: string };
-  'voz:estado': { canalId: string; participantes: ParticipanteNaLista[] };
+  'voz:estado': { salaId: string; canalId: string; participantes: ParticipanteNaLista[] };
   'voz:fim': { canalId: string; motivo?: 'outro-aparelho' | 'desconectado'; por?: string };
   'voz:mover': { canal: Pick<LinhaDeCanal, 'id' | 'nome' | 'sala_id' | 'tipo'>; por: string };
   'voz:sinal': { de: string; dados: unknown };
