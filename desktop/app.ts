@@ -5,6 +5,8 @@ import { ligarAcoes } from './atalhos/acoes.ts';
 import { criarAtalhos } from './atalhos/index.ts';
 import { ligarAtividades } from './atividades.ts';
 import { ligarBarra } from './barra.ts';
+import { ligarCodificador } from './captura/codificador.ts';
+import { criarDialogoDaTela } from './captura/index.ts';
 import { ligarJanela } from './janela.ts';
 import { abrirNoNavegador, ligarLinks } from './links.ts';
 import { ligarMusica } from './musica.ts';
@@ -21,10 +23,12 @@ const ponte = window.desktopStream ?? {};
 function abrir(): void {
   const atalhos = criarAtalhos(ponte);
   const links = ligarLinks(ponte);
+  const dialogoDaTela = criarDialogoDaTela(ponte);
   const pagina = ligarPagina({
     ...criarPlataforma(ponte),
     notificar: criarNotificar(ponte),
     comAtalho: atalhos.comAtalho,
+    dialogoDaTela: async () => dialogoDaTela,
     aoMudarDeLugar: () => links.aceitarCom(pagina),
     adicionarSala: ({ criarSala, entrarPorConvite }, botao) =>
       menu.abrir(
@@ -66,6 +70,7 @@ function abrir(): void {
   ligarNotificacoes(pagina, ponte);
   ligarAtividades(pagina, ponte);
   ligarMusica(pagina, ponte);
+  ligarCodificador(pagina);
   ligarAcoes(pagina, ponte, atalhos);
   ligarVersao(ponte, casca.recados, pagina);
   ligarSaida(ponte, pagina);

@@ -128,6 +128,8 @@ export interface Anuncios {
    */
   'servidor:versao': { versao: string; gitSha: string; marca: string; conta?: string };
   'servidor:trocando': undefined;
+  /** O que outra instância anunciou por um tempo se perdeu: a página lê de novo o que tem aberto. */
+  'servidor:avisos-perdidos': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
   'sala:atividade': { salaId: string; usuarioId: string; jogo: string | null };
