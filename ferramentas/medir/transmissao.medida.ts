@@ -91,7 +91,7 @@ try {
     await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
     await pessoa
       .getByRole('navigation', { name: 'Canais' })
-      .getByRole('button', { name: 'Geral', exact: true })
+      .getByRole('button', { name: 'Geral, canal de voz' })
       .click();
   }
   await dona.locator('#btn-transmitir-voz').click();
