@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -202,6 +211,25 @@ test('sair no meio do download de outra versão deixa o aplicativo como estava',
   expect(updater.instalarAgora()).toBe(false);
   electron.app.quit();
   expect(versaoInstalada()).toBe(ATUAL);
+});
+
+test('um disco em que a versão nova não cabe deixa o aplicativo no lugar, na hora e ao sair', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
+  const com = join(electron.pasta, 'programas');
+  mkdirSync(com);
+  writeFileSync(join(com, 'mv'), '#!/bin/sh\necho metade > "$3"\nexit 1\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${com}:${process.env.PATH}`);
+  const updater = abrir(site.url);
+  const aoPronta = vi.fn();
+  await updater.iniciarVerificacaoPeriodica(aoPronta);
+  await vi.advanceTimersByTimeAsync(1_800_000);
+  await expect.poll(() => aoPronta.mock.calls.length).toBe(1);
+  expect([updater.instalarAgora(), versaoInstalada()]).toEqual([false, ATUAL]);
+  electron.app.quit();
+  expect(linhas).toContain('updater: Auto install update on quit');
+  expect(versaoInstalada()).toBe(ATUAL);
+  expect(readdirSync(electron.pasta).filter((nome) => nome.startsWith('Quorbel'))).toEqual(['Quorbel.AppImage']);
 });
 
 test('uma página que caiu não instala nada: o aplicativo já está voltando', async () => {

@@ -4,6 +4,7 @@ import type { AppUpdater, UpdateCheckResult, UpdateDownloadedEvent } from 'elect
 import type { AppUpdaterEvents } from 'electron-updater/out/AppUpdater';
 import { pilhaDe } from '../../shared/log.ts';
 import type { Log } from '../tipos.ts';
+import { guardarAppImage } from './reserva.ts';
 
 export interface OpcoesDoComponente {
   app: Pick<App, 'once' | 'releaseSingleInstanceLock' | 'requestSingleInstanceLock'>;
@@ -59,14 +60,22 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
    * `quit`, mas sem `will-quit`: o aplicativo já está voltando, e o instalador o mataria.
    */
   function vigiarSaida(): void {
-    let saindo = false;
+    let devolver: (() => void) | null = null;
     app.once('will-quit', () => {
-      saindo = true;
+      try {
+        if (pronta()) devolver = guardar();
+      } catch (erro) {
+        log('updater: não consegui instalar ao sair:', pilhaDe(erro));
+      }
+      // Ele instala em `quit`, e ouve desde que baixou: este aviso chega depois.
+      app.once('quit', () => devolver?.());
     });
     app.once('quit', () => {
-      if (updater) updater.autoInstallOnAppQuit = saindo && pronta() !== null;
+      if (updater) updater.autoInstallOnAppQuit = devolver !== null;
     });
   }
+
+  const guardar = () => guardarAppImage(process.env.APPIMAGE, baixada?.downloadedFile ?? '');
 
   return {
     /** `false` quando ele falta: o aplicativo vive sem. */
@@ -113,7 +122,9 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
       // No Linux a versão nova se abre antes de esta sair, e desistiria ao achar outra aberta.
       app.releaseSingleInstanceLock();
       try {
+        const devolver = guardar();
         updater.quitAndInstall(true, true);
+        devolver();
       } catch (erro) {
         falha = erro;
       }
