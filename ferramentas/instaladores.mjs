@@ -14,7 +14,10 @@ const ALVOS = {
 };
 const PUBLICADOS = join(RAIZ, 'public', 'updates');
 /** O que vai no aplicativo, na mesma arrumação daqui: a casca, as páginas dela e o servidor que ela sabe rodar. */
-const LEVA = ['dist/casca.cjs', 'dist/desktop', 'dist/server.js', 'dist/web', 'dist/pecas.json', 'public', 'native'];
+const LEVA = [
+  ...['dist/casca.cjs', 'dist/desktop', 'native'],
+  ...['dist/server.js', 'dist/web', 'dist/pecas.json', 'public', 'server/musica/vinil.png'],
+];
 
 const { name, description, version, dependencies, devDependencies } = JSON.parse(
   readFileSync(join(RAIZ, 'package.json'), 'utf8'),
