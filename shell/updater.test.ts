@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -25,6 +26,7 @@ let computador: Computador;
 let linhas: string[];
 /** A janela principal, quando há uma. */
 let principal: BrowserWindow | null;
+const aoMudarDeArquivo = vi.fn();
 /** Depois de cada teste, na ordem inversa. */
 const desfazer: (() => unknown)[] = [];
 const atualizadores: ReturnType<typeof criarAtualizador>[] = [];
@@ -62,6 +64,7 @@ function abrir(site: string, instalado = true) {
     ponte: 'atualizacao.cjs',
     icone: 'icone.png',
     site,
+    aoMudarDeArquivo,
     async carregar() {
       const novo = criarAtualizador(electron);
       atualizadores.push(novo);
@@ -230,6 +233,21 @@ test('um disco em que a versão nova não cabe deixa o aplicativo no lugar, na h
   expect(linhas).toContain('updater: Auto install update on quit');
   expect(versaoInstalada()).toBe(ATUAL);
   expect(readdirSync(electron.pasta).filter((nome) => nome.startsWith('Quorbel'))).toEqual(['Quorbel.AppImage']);
+});
+
+test('a versão que chega com outro nome de arquivo se diz ao sistema', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
+  const [velho, novo] = ['1.66.1', '1.67.0'].map((versao) => join(electron.pasta, `Quorbel-${versao}.AppImage`));
+  renameSync(computador.appImage, velho ?? '');
+  vi.stubEnv('APPIMAGE', velho);
+  const aoPronta = vi.fn();
+  await abrir(site.url).iniciarVerificacaoPeriodica(aoPronta);
+  await vi.advanceTimersByTimeAsync(1_800_000);
+  await expect.poll(() => aoPronta.mock.calls.length).toBe(1);
+  electron.app.quit();
+  expect(aoMudarDeArquivo.mock.calls).toEqual([[novo]]);
+  expect(readdirSync(electron.pasta).filter((nome) => nome.startsWith('Quorbel'))).toEqual(['Quorbel-1.67.0.AppImage']);
 });
 
 test('uma página que caiu não instala nada: o aplicativo já está voltando', async () => {

@@ -10,6 +10,8 @@ export interface OpcoesDoComponente {
   app: Pick<App, 'once' | 'releaseSingleInstanceLock' | 'requestSingleInstanceLock'>;
   /** O endereço do servidor, sem barra no fim; as versões moram em `updates/` dele. */
   site: string;
+  /** No Linux, o arquivo do aplicativo traz a versão no nome. */
+  aoMudarDeArquivo: (appImage: string) => void;
   carregar?: () => Promise<AppUpdater>;
   log: Log;
 }
@@ -25,7 +27,7 @@ function exigirSeguro(site: string): void {
 }
 
 /** O `electron-updater`, que baixa, confere e instala, ajustado ao que este aplicativo espera dele. */
-export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesDoComponente) {
+export function criarComponente({ app, site, aoMudarDeArquivo, carregar = doPacote, log }: OpcoesDoComponente) {
   let preparo: Promise<boolean> | null = null;
   let updater: AppUpdater | null = null;
   let baixada: UpdateDownloadedEvent | null = null;
@@ -46,6 +48,7 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
     novo.on('checking-for-update', () => log('updater: verificando…'));
     novo.on('update-not-available', () => log('updater: já está na última versão'));
     novo.on('update-available', ({ version }) => log('updater: versão', version, 'disponível'));
+    novo.on('appimage-filename-updated', aoMudarDeArquivo);
     novo.on('update-downloaded', (versao) => {
       baixada = versao;
     });
