@@ -182,21 +182,30 @@ test('um download que não acaba também não: a janela dele se fecha, e o aplic
   expect([await semDownload, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
 });
 
-test('quem já está na janela não a perde para uma versão que chegou depois', async () => {
-  const site = await abrirSite();
-  publicar(site.pasta, '1.67.0', computador);
-  site.segurar = (caminho) => caminho.endsWith('.AppImage');
-  const updater = abrir(site.url);
-  const resposta = updater.verificarNoInicio();
-  await expect.poll(() => electron.janelas.length).toBe(1);
-  principal = new electron.modulo.BrowserWindow({}) as unknown as BrowserWindow;
-  site.segurar = () => false;
-  site.soltar();
-  expect([await resposta, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
-  const aoPronta = vi.fn();
-  await updater.iniciarVerificacaoPeriodica(aoPronta);
-  expect(aoPronta.mock.calls).toEqual([['1.67.0']]);
-});
+test.each(['durante o download', 'quando ela já ia se instalar'])(
+  'quem já está na janela não a perde para uma versão que chegou depois: %s',
+  async (quando) => {
+    const site = await abrirSite();
+    publicar(site.pasta, '1.67.0', computador);
+    site.segurar = (caminho) => caminho.endsWith('.AppImage');
+    const updater = abrir(site.url);
+    const resposta = updater.verificarNoInicio();
+    await expect.poll(() => electron.janelas.length).toBe(1);
+    const abrirJanela = () => {
+      principal = new electron.modulo.BrowserWindow({}) as unknown as BrowserWindow;
+    };
+    if (quando === 'durante o download') abrirJanela();
+    site.segurar = () => false;
+    site.soltar();
+    await expect.poll(() => linhas).toContainEqual(expect.stringContaining('updater: versão 1.67.0 baixada'));
+    abrirJanela();
+    await vi.advanceTimersByTimeAsync(600);
+    expect([await resposta, electron.janelas[0]?.destruida, electron.sistema.saidas]).toEqual(['em-dia', true, []]);
+    const aoPronta = vi.fn();
+    await updater.iniciarVerificacaoPeriodica(aoPronta);
+    expect(aoPronta.mock.calls).toEqual([['1.67.0']]);
+  },
+);
 
 test('sair no meio do download de outra versão deixa o aplicativo como estava', async () => {
   const site = await abrirSite();
