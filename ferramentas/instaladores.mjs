@@ -70,6 +70,8 @@ function montarPacote(pasta, site, { so }) {
     artifactName: `Quorbel-\${version}.\${ext}`,
     icon: join(RAIZ, 'shell', 'icone.png'),
     win: { target: 'nsis' },
+    // Com o de sempre, o AppImage pede uma biblioteca que os Linux de hoje já não trazem, e não abre.
+    toolsets: { appimage: '1.0.3' },
     linux: { target: 'AppImage', category: 'Network', syncDesktopName: true },
   };
   writeFileSync(join(pasta, 'package.json'), JSON.stringify({ ...pacote, dependencies, build }, null, 2));
