@@ -18,7 +18,8 @@ export function guardarAppImage(appImage: string | undefined, novo: string): () 
   return () => {
     // O novo sai de onde estava só depois de chegar inteiro.
     if (existsSync(novo)) {
-      rmSync(join(dirname(appImage), basename(novo)), { force: true });
+      // Com outro nome, a parte dele que coube ficou ao lado.
+      if (!existsSync(appImage)) rmSync(join(dirname(appImage), basename(novo)), { force: true });
       renameSync(reserva, appImage);
     }
     rmSync(reserva, { force: true });
