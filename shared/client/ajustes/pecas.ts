@@ -26,7 +26,7 @@ export const vazio = (desenho: string, titulo: string, texto: string): HTMLEleme
 /** Uma linha que se liga e desliga. */
 export function interruptor(titulo: string, explicacao: string, aoMudar: (ligado: boolean) => void) {
   const marca = el('input', { type: 'checkbox', role: 'switch', onchange: () => aoMudar(marca.checked) });
-  const texto = el('span', { class: 'ajuste-texto' }, el('b', {}, titulo), el('small', {}, explicacao));
+  const texto = el('span', { class: 'ajuste-texto' }, el('b', {}, titulo), explicacao && el('small', {}, explicacao));
   return { marca, linha: el('label', { class: 'ajuste' }, texto, marca) };
 }
 
