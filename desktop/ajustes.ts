@@ -16,7 +16,7 @@ interface OpcoesDasConfiguracoes {
   /** As dicas que dizem um atalho já são outras. */
   aoMudarAtalhos?: () => void;
   /** O que se escolhe do que aparece por cima do jogo. */
-  sobreposicao?: () => PainelDoApp;
+  sobreposicao: () => PainelDoApp;
 }
 
 const SEM_INICIO: EstadoDoInicio = { suportado: false, motivo: '', ligado: false, minimizado: true };
@@ -77,7 +77,7 @@ const secao = (titulo: string, dica: string | null, painel: HTMLElement) =>
 /** O que é deste computador, e não da conta. */
 export function abrirConfiguracoes({ inicio }: Partial<DesktopStream>, opcoes: OpcoesDasConfiguracoes): void {
   const teclas = painelDosAtalhos(opcoes);
-  const jogo = opcoes.sobreposicao?.();
+  const jogo = opcoes.sobreposicao();
   modal({
     titulo: 'Configurações do app',
     sub: 'Valem só neste computador.',
@@ -91,17 +91,16 @@ export function abrirConfiguracoes({ inicio }: Partial<DesktopStream>, opcoes: O
         teclas.el,
       ),
       secao('Ao ligar o computador', null, painelDoInicio(inicio)),
-      jogo &&
-        secao(
-          'Sobreposição do jogo',
-          'Mostra quem está no seu canal de voz por cima do jogo, com o anel verde em quem está falando.',
-          jogo.el,
-        ),
+      secao(
+        'Sobreposição do jogo',
+        'Mostra quem está no seu canal de voz por cima do jogo, com o anel verde em quem está falando.',
+        jogo.el,
+      ),
     ),
     acoes: [{ texto: 'Pronto', classe: 'btn-primario', aoClicar: (fechar) => fechar() }],
     aoFechar() {
       teclas.destruir();
-      jogo?.destruir();
+      jogo.destruir();
     },
   });
 }

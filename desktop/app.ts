@@ -5,6 +5,8 @@ import { ligarAcoes } from './atalhos/acoes.ts';
 import { criarAtalhos } from './atalhos/index.ts';
 import { ligarAtividades } from './atividades.ts';
 import { ligarBarra } from './barra.ts';
+import { ligarCodificador } from './captura/codificador.ts';
+import { criarDialogoDaTela } from './captura/index.ts';
 import { ligarJanela } from './janela.ts';
 import { abrirNoNavegador, ligarLinks } from './links.ts';
 import { ligarMusica } from './musica.ts';
@@ -13,6 +15,7 @@ import { criarPlataforma } from './plataforma.ts';
 import { ligarSaida } from './saida.ts';
 import { esquecerConta, token } from './sessao.ts';
 import { ligarSituacao } from './situacao.ts';
+import { ligarSobreposicao } from './sobreposicao/index.ts';
 import { ligarVersao } from './versao.ts';
 
 const ponte = window.desktopStream ?? {};
@@ -20,10 +23,12 @@ const ponte = window.desktopStream ?? {};
 function abrir(): void {
   const atalhos = criarAtalhos(ponte);
   const links = ligarLinks(ponte);
+  const dialogoDaTela = criarDialogoDaTela(ponte);
   const pagina = ligarPagina({
     ...criarPlataforma(ponte),
     notificar: criarNotificar(ponte),
     comAtalho: atalhos.comAtalho,
+    dialogoDaTela: async () => dialogoDaTela,
     aoMudarDeLugar: () => links.aceitarCom(pagina),
     adicionarSala: ({ criarSala, entrarPorConvite }, botao) =>
       menu.abrir(
@@ -54,15 +59,18 @@ function abrir(): void {
     if (falha instanceof ErroApi && falha.corpo?.codigo === 'banida') sair(falha.message);
   });
 
+  const sobreposicao = ligarSobreposicao(pagina, ponte);
   const configurar = () =>
     abrirConfiguracoes(ponte, {
       atalhos,
+      sobreposicao,
       aoMudarAtalhos: () => mudar({ chamada: estado.chamada, minhaTransmissao: estado.minhaTransmissao }),
     });
   ligarSituacao(pagina, ligarBarra(casca.topo, ponte, configurar));
   ligarNotificacoes(pagina, ponte);
   ligarAtividades(pagina, ponte);
   ligarMusica(pagina, ponte);
+  ligarCodificador(pagina);
   ligarAcoes(pagina, ponte, atalhos);
   ligarVersao(ponte, casca.recados, pagina);
   ligarSaida(ponte, pagina);

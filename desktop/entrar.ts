@@ -10,6 +10,8 @@ import { ligarLinks } from './links.ts';
 import { pegar } from './passagem.ts';
 import { ligarSaida } from './saida.ts';
 import { guardarToken, SERVIDOR } from './sessao.ts';
+import { criarPainel } from './sobreposicao/painel.ts';
+import { criarPreferencias } from './sobreposicao/preferencias.ts';
 import { ligarVersao } from './versao.ts';
 
 const TEXTOS = {
@@ -42,12 +44,13 @@ const CAMINHOS: Record<Modo, string> = {
 
 const ponte = window.desktopStream ?? {};
 const atalhos = criarAtalhos(ponte);
+const sobreposicao = () => criarPainel(criarPreferencias());
 
 /** A página de entrar do navegador, dentro da moldura do aplicativo. Devolve onde os avisos aparecem. */
 function emoldurar() {
   const recados = el('div', { class: 'recados' });
   const topo = el('header', { class: 'topo' }, el('span', { class: 'topo-marca' }, 'quorbel'), recados);
-  recados.before(ligarBarra(topo, ponte, () => abrirConfiguracoes(ponte, { atalhos })));
+  recados.before(ligarBarra(topo, ponte, () => abrirConfiguracoes(ponte, { atalhos, sobreposicao })));
   const torradas = el('div', { class: 'torradas' });
   // O que é do site não tem lugar aqui: o caminho de volta a ele, e as abas que são páginas dele.
   for (const doSite of document.querySelectorAll('.entrada-marca, .abas')) doSite.remove();

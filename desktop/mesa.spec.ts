@@ -3,7 +3,7 @@ import { expect, type Page } from '@playwright/test';
 import { entrarNaMesa, type Mesa, NAVEGADOR_DA_MESA, porMesa } from '../testes/mesa.ts';
 import { abrirPessoa, criarSala, escrever, pedirComo, test } from '../testes/pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
-import { compartilharTela, porTelaDeProva } from '../testes/tela.ts';
+import { compartilharTela, irAoVivo, listarFontesDeProva, porTelaDeProva } from '../testes/tela.ts';
 import { entrarNaVoz } from '../testes/voz.ts';
 
 let servidor: ServidorDeTeste;
@@ -273,7 +273,7 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   const link = await criarSala(ana, 'Jogo');
   await porTelaDeProva(page);
-  const casca = await mesa.abrir(page);
+  const casca = await mesa.abrir(page, { respostas: { listSources: listarFontesDeProva } });
   await page.evaluate(`localStorage.setItem('quorbel.atalhos', '{"mic":"F5","transmitir":"F9"}')`);
   const recusados = { surdo: 'em uso', mic: 'em uso' };
   casca.responder('atalhos.aplicar', () => ({ registrados: {}, erros: recusados }));
@@ -297,8 +297,7 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
 
   await acionar('transmitir');
   expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
-  await page.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
-  await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
+  await irAoVivo(page, 'Tela 1');
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await expect(page.getByText('Entra quando você fechar o app.')).toBeVisible();
   await page.getByRole('button', { name: 'Reiniciar' }).click();
@@ -319,7 +318,7 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await casca.avisar('saida.aoPedir');
   await expect.poll(() => casca.pedidos('saida.sair')).toHaveLength(2);
 
-  await compartilharTela(page);
+  await compartilharTela(page, 'Tela 1');
   await acionar('transmitir');
   await expect(page.getByText('Transmissão encerrada.')).toBeVisible();
   await acionar('sair-voz');

@@ -2,18 +2,11 @@ import type { PessoaComFoto } from '../shared/client/avatares.ts';
 import { el } from '../shared/client/dom.ts';
 import type { Pagina, Plataforma } from '../shared/client/pagina.ts';
 import { iniciaisDe } from '../shared/regras/texto.ts';
+import { baixarFoto, desenharFoto } from './foto.ts';
 import type { DesktopStream } from './ponte.ts';
-import { SERVIDOR, token } from './sessao.ts';
 
 const LADO = 128;
 const COR_PADRAO = '#7c5cff';
-
-/** A foto só é servida a quem entrou, e por isso quem a baixa é a página. */
-async function baixar(id: string, versao: string): Promise<ImageBitmap | null> {
-  const endereco = `${SERVIDOR}/api/avatares/${encodeURIComponent(id)}?v=${encodeURIComponent(versao)}`;
-  const resposta = await fetch(endereco, { headers: { Authorization: `Bearer ${token()}` } });
-  return resposta.ok ? createImageBitmap(await resposta.blob()) : null;
-}
 
 async function desenharIniciais(pincel: CanvasRenderingContext2D, { usuario, cor }: PessoaComFoto): Promise<void> {
   pincel.fillStyle = cor || COR_PADRAO;
@@ -33,12 +26,9 @@ async function desenhar(pessoa: PessoaComFoto): Promise<{ png: string; certa: bo
   pincel.arc(LADO / 2, LADO / 2, LADO / 2, 0, 2 * Math.PI);
   pincel.clip();
   const { id, avatar } = pessoa;
-  const foto = id && avatar ? await baixar(id, avatar).catch(() => null) : null;
-  if (foto) {
-    const { width, height } = foto;
-    const lado = Math.min(width, height);
-    pincel.drawImage(foto, (width - lado) / 2, (height - lado) / 2, lado, lado, 0, 0, LADO, LADO);
-  } else await desenharIniciais(pincel, pessoa);
+  const foto = id && avatar ? await baixarFoto(id, avatar).catch(() => null) : null;
+  if (foto) desenharFoto(pincel, foto);
+  else await desenharIniciais(pincel, pessoa);
   return { png: tela.toDataURL('image/png'), certa: foto !== null || !avatar };
 }
 

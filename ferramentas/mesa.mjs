@@ -28,10 +28,12 @@ const SOLTOS = ['favicon.png', 'fonts', 'img', 'novidades'];
 const ENTRADAS = {
   'js/app': 'desktop/app.ts',
   'js/entrar': 'desktop/entrar.ts',
+  'js/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.ts',
   'js/tema': 'public/js/tema.ts',
   'js/emojis': 'shared/client/emoji/dados.json',
   'css/app': 'desktop/css/app.css',
   'css/login': 'desktop/css/login.css',
+  'css/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.css',
 };
 
 /** O catálogo de emojis é um terço do programa, e só se lê quando alguém o abre. */

@@ -110,6 +110,7 @@ export function ligarPagina(plataforma: Plataforma) {
     if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
     conferirSalas(marca).catch(() => {});
   });
+  ligacao.aoPerderAvisos(() => carregarSalas().catch(() => {}));
 
   async function iniciar(): Promise<void> {
     const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();

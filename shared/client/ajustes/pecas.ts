@@ -1,3 +1,4 @@
+import { dobrar } from '../../regras/texto.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { GrupoDeMenu, MenuDeContexto } from '../ui/index.ts';
@@ -36,4 +37,4 @@ export const abrirPop = (menu: MenuDeContexto, ancora: HTMLElement, grupos: read
 
 /** Por onde se acha alguém: o nome que aparece na sala e o da conta. */
 export const nomeDe = ({ usuario, nome_conta: conta }: { usuario: string; nome_conta: string }): string =>
-  `${usuario} ${conta}`.toLowerCase();
+  dobrar(`${usuario} ${conta}`);
