@@ -86,8 +86,8 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   await ana.getByRole('menuitem', { name: 'Criar categoria' }).click();
   await ana.getByLabel('Nome da categoria').fill('Provas');
   await ana.keyboard.press('Enter');
-  await canais(caio).getByRole('button', { name: 'Provas' }).click();
-  await canais(ana).getByRole('button', { name: 'Provas' }).hover();
+  await canais(caio).getByRole('button', { name: 'Provas', exact: true }).click();
+  await canais(ana).getByRole('button', { name: 'Provas', exact: true }).hover();
   await canais(ana).getByRole('button', { name: 'Criar canal na categoria' }).click();
   await expect(ana.getByRole('dialog')).toContainText('em Provas');
   await ana.getByLabel('Nome do canal').fill('Gabaritos da Turma');
@@ -102,8 +102,8 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   await expect(ana.getByRole('heading', { level: 1 })).toHaveText('gabaritos-da-turma');
   await canais(bia).getByRole('button', { name: 'gabaritos-da-turma' }).click();
   await expect(bia.getByLabel('Mensagem', { exact: true })).toBeEnabled();
-  await canais(caio).getByRole('button', { name: 'Provas' }).click();
-  await expect(canais(caio).getByRole('button', { name: 'gabaritos' })).toHaveCount(0);
+  await canais(caio).getByRole('button', { name: 'Provas', exact: true }).click();
+  await expect(canais(caio).getByRole('button', { name: /^gabaritos/ })).toHaveCount(0);
 
   // Sem o cargo, o canto some da tela de quem estava nele.
   const membros = await configurar(ana, 'Membros');
@@ -216,7 +216,7 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
   await pedirComo(ana, 'PATCH', `/canais/${canal.id}`, { permissoes: { verRestrito: true, ver: [ajudantes] } });
   await expect(canais(bia.page).getByTitle('Canal privado')).toBeVisible();
   await bia.page.getByRole('button', { name: 'Salvar' }).click();
-  await expect(canais(bia.page).getByRole('button', { name: 'gabaritos' })).toBeVisible();
+  await expect(canais(bia.page).getByRole('button', { name: /^gabaritos/ })).toBeVisible();
   type Canais = { canais: { id: string; regras: object }[] };
   const { canais: todos } = await pedirComo<Canais>(ana, 'GET', `/salas/${salaId}/canais`);
   expect(todos.find(({ id }) => id === canal.id)?.regras).toEqual({

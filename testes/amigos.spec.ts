@@ -219,7 +219,7 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
   await apertar('Tab');
   await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Ver perfil de Caio');
   await apertar('Tab');
-  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem');
+  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem: Caio');
   await apertar('Tab', 'Tab', 'Enter', 'ArrowDown', 'ArrowDown');
   await expect(ana.locator(':focus')).toHaveText('Remover amizade');
   await apertar('Enter');

@@ -226,7 +226,7 @@ test('uma falha que passa não tira ninguém da sala que abria, nem do canal', a
   await expect(ana.getByText('está aqui')).toBeVisible(VOLTA);
   await expect(ana).toHaveURL(/\?sala=/);
   await falhar(`**/api/salas/${uma}/mensagens?canal=*`);
-  await ana.getByRole('button', { name: 'avisos' }).click();
+  await ana.getByRole('button', { name: 'avisos', exact: true }).click();
   await expect(ana.getByText('Este é o começo da conversa')).toBeVisible(VOLTA);
 
   // Uma recusa é outra coisa.

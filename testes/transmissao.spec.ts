@@ -92,7 +92,7 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   };
   const desligar = () => barra.getByRole('button', { name: 'Sair da voz' }).click();
   const serTirada = async () => {
-    await ana.locator('.voz-pessoa', { hasText: 'Bia' }).press('Enter');
+    await ana.locator('.voz-pessoa-quem', { hasText: 'Bia' }).press('Enter');
     await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
   };
   const casos = [

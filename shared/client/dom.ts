@@ -1,3 +1,5 @@
+import { soltarTecla } from './ui/tecla-presa.ts';
+
 export type Conteudo = Node | string | null | undefined | false;
 export type Atributos = Record<string, string | number | boolean | null | undefined | ((evento: never) => void)>;
 
@@ -50,6 +52,7 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
   if (lugar < 0) return;
   const agora = marcados();
   const mesmo = agora.find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
+  if (!mesmo) soltarTecla();
   focar(mesmo ?? agora[lugar] ?? agora.at(-1) ?? dentroDe.closest('[tabindex]'));
 }
 
