@@ -8,13 +8,18 @@ import { preparar } from './preparar.mjs';
 /** Só quem publica uma versão precisa dele: não pesa em cada instalação do projeto. */
 const CONSTRUTOR = 'electron-builder@26.18.1';
 
+const ID = 'com.brandwick.quorbel';
+
 const ALVOS = {
   windows: { so: 'win32', opcao: '--win' },
   linux: { so: 'linux', opcao: '--linux' },
 };
 const PUBLICADOS = join(RAIZ, 'public', 'updates');
 /** O que vai no aplicativo, na mesma arrumação daqui: a casca, as páginas dela e o servidor que ela sabe rodar. */
-const LEVA = ['dist/casca.cjs', 'dist/desktop', 'dist/server.js', 'dist/web', 'dist/pecas.json', 'public', 'native'];
+const LEVA = [
+  ...['dist/casca.cjs', 'dist/desktop', 'native'],
+  ...['dist/server.js', 'dist/web', 'dist/pecas.json', 'public', 'server/musica/vinil.png'],
+];
 
 const { name, description, version, dependencies, devDependencies } = JSON.parse(
   readFileSync(join(RAIZ, 'package.json'), 'utf8'),
@@ -47,9 +52,13 @@ function montarPacote(pasta, site, { so }) {
   cpSync(join(RAIZ, 'package.json'), join(pasta, 'package.json'));
   cpSync(join(RAIZ, 'package-lock.json'), join(pasta, 'package-lock.json'));
   rodar(pasta, 'npm', 'ci', '--omit=dev', '--ignore-scripts', '--no-audit', '--no-fund', `--os=${so}`, '--cpu=x64');
-  const pacote = { name, productName: 'Quorbel', description, version, type: 'module', main: 'dist/casca.cjs' };
+  const pacote = {
+    ...{ name, productName: 'Quorbel', description, version, type: 'module', main: 'dist/casca.cjs' },
+    // É por este nome que o Linux reconhece as janelas e os pedidos do aplicativo.
+    desktopName: `${ID}.desktop`,
+  };
   const build = {
-    appId: 'com.brandwick.quorbel',
+    appId: ID,
     electronVersion: devDependencies.electron,
     directories: { output: 'instaladores' },
     // O código em C do SQLite já virou programa.
@@ -61,7 +70,9 @@ function montarPacote(pasta, site, { so }) {
     artifactName: `Quorbel-\${version}.\${ext}`,
     icon: join(RAIZ, 'shell', 'icone.png'),
     win: { target: 'nsis' },
-    linux: { target: 'AppImage', category: 'Network' },
+    // Com o de sempre, o AppImage pede uma biblioteca que os Linux de hoje já não trazem, e não abre.
+    toolsets: { appimage: '1.0.3' },
+    linux: { target: 'AppImage', category: 'Network', syncDesktopName: true },
   };
   writeFileSync(join(pasta, 'package.json'), JSON.stringify({ ...pacote, dependencies, build }, null, 2));
 }

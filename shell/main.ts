@@ -16,6 +16,7 @@ import {
 import { criarInicioAutomatico } from './inicio.ts';
 import { criarJanelaPrincipal } from './janela.ts';
 import { criarLinks, linkDeArgv } from './links.ts';
+import { apresentarAoLinux } from './linux.ts';
 import { ajustarMotor } from './motor.ts';
 import { criarAtividades } from './pedidos/atividades.ts';
 import { criarCapturas } from './pedidos/capturas.ts';
@@ -52,6 +53,8 @@ function carregar(): void {
   const { log, logFile } = criarRegistro({ app, senao: import.meta.dirname });
   const dados = (nome: string): string => join(app.getPath('userData'), nome);
   const estado = { saindo: false };
+  const apresentar = (appImage?: string) => apresentarAoLinux({ app, ambiente, icone: ICONE, log }, appImage);
+  apresentar();
 
   const janela = criarJanelaPrincipal({
     app,
@@ -153,6 +156,7 @@ function carregar(): void {
     ponte: naMesa('atualizacao.cjs'),
     icone: ICONE,
     site: SITE,
+    aoMudarDeArquivo: apresentar,
     log,
   });
   let versaoPronta = '';

@@ -166,7 +166,7 @@ test('a pessoa cria a conta e entra numa sala do servidor que escolhe as origens
 
   await mesa.abrir(page);
   await entrarNaMesa(page, 'Bia');
-  await page.getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Criar uma sala' }).click();
   await page.getByRole('menuitem', { name: 'Entrar com um convite' }).click();
   await page.getByLabel('Código ou link do convite').fill(link);
   await page.keyboard.press('Enter');

@@ -1,4 +1,14 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -16,6 +26,7 @@ let computador: Computador;
 let linhas: string[];
 /** A janela principal, quando há uma. */
 let principal: BrowserWindow | null;
+const aoMudarDeArquivo = vi.fn();
 /** Depois de cada teste, na ordem inversa. */
 const desfazer: (() => unknown)[] = [];
 const atualizadores: ReturnType<typeof criarAtualizador>[] = [];
@@ -53,6 +64,7 @@ function abrir(site: string, instalado = true) {
     ponte: 'atualizacao.cjs',
     icone: 'icone.png',
     site,
+    aoMudarDeArquivo,
     async carregar() {
       const novo = criarAtualizador(electron);
       atualizadores.push(novo);
@@ -170,21 +182,30 @@ test('um download que não acaba também não: a janela dele se fecha, e o aplic
   expect([await semDownload, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
 });
 
-test('quem já está na janela não a perde para uma versão que chegou depois', async () => {
-  const site = await abrirSite();
-  publicar(site.pasta, '1.67.0', computador);
-  site.segurar = (caminho) => caminho.endsWith('.AppImage');
-  const updater = abrir(site.url);
-  const resposta = updater.verificarNoInicio();
-  await expect.poll(() => electron.janelas.length).toBe(1);
-  principal = new electron.modulo.BrowserWindow({}) as unknown as BrowserWindow;
-  site.segurar = () => false;
-  site.soltar();
-  expect([await resposta, electron.janelas[0]?.destruida]).toEqual(['em-dia', true]);
-  const aoPronta = vi.fn();
-  await updater.iniciarVerificacaoPeriodica(aoPronta);
-  expect(aoPronta.mock.calls).toEqual([['1.67.0']]);
-});
+test.each(['durante o download', 'quando ela já ia se instalar'])(
+  'quem já está na janela não a perde para uma versão que chegou depois: %s',
+  async (quando) => {
+    const site = await abrirSite();
+    publicar(site.pasta, '1.67.0', computador);
+    site.segurar = (caminho) => caminho.endsWith('.AppImage');
+    const updater = abrir(site.url);
+    const resposta = updater.verificarNoInicio();
+    await expect.poll(() => electron.janelas.length).toBe(1);
+    const abrirJanela = () => {
+      principal = new electron.modulo.BrowserWindow({}) as unknown as BrowserWindow;
+    };
+    if (quando === 'durante o download') abrirJanela();
+    site.segurar = () => false;
+    site.soltar();
+    await expect.poll(() => linhas).toContainEqual(expect.stringContaining('updater: versão 1.67.0 baixada'));
+    abrirJanela();
+    await vi.advanceTimersByTimeAsync(600);
+    expect([await resposta, electron.janelas[0]?.destruida, electron.sistema.saidas]).toEqual(['em-dia', true, []]);
+    const aoPronta = vi.fn();
+    await updater.iniciarVerificacaoPeriodica(aoPronta);
+    expect(aoPronta.mock.calls).toEqual([['1.67.0']]);
+  },
+);
 
 test('sair no meio do download de outra versão deixa o aplicativo como estava', async () => {
   const site = await abrirSite();
@@ -202,6 +223,40 @@ test('sair no meio do download de outra versão deixa o aplicativo como estava',
   expect(updater.instalarAgora()).toBe(false);
   electron.app.quit();
   expect(versaoInstalada()).toBe(ATUAL);
+});
+
+test('um disco em que a versão nova não cabe deixa o aplicativo no lugar, na hora e ao sair', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
+  const com = join(electron.pasta, 'programas');
+  mkdirSync(com);
+  writeFileSync(join(com, 'mv'), '#!/bin/sh\necho metade > "$3"\nexit 1\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${com}:${process.env.PATH}`);
+  const updater = abrir(site.url);
+  const aoPronta = vi.fn();
+  await updater.iniciarVerificacaoPeriodica(aoPronta);
+  await vi.advanceTimersByTimeAsync(1_800_000);
+  await expect.poll(() => aoPronta.mock.calls.length).toBe(1);
+  expect([updater.instalarAgora(), versaoInstalada()]).toEqual([false, ATUAL]);
+  electron.app.quit();
+  expect(linhas).toContain('updater: Auto install update on quit');
+  expect(versaoInstalada()).toBe(ATUAL);
+  expect(readdirSync(electron.pasta).filter((nome) => nome.startsWith('Quorbel'))).toEqual(['Quorbel.AppImage']);
+});
+
+test('a versão que chega com outro nome de arquivo se diz ao sistema', async () => {
+  const site = await abrirSite();
+  publicar(site.pasta, '1.67.0', computador);
+  const [velho, novo] = ['1.66.1', '1.67.0'].map((versao) => join(electron.pasta, `Quorbel-${versao}.AppImage`));
+  renameSync(computador.appImage, velho ?? '');
+  vi.stubEnv('APPIMAGE', velho);
+  const aoPronta = vi.fn();
+  await abrir(site.url).iniciarVerificacaoPeriodica(aoPronta);
+  await vi.advanceTimersByTimeAsync(1_800_000);
+  await expect.poll(() => aoPronta.mock.calls.length).toBe(1);
+  electron.app.quit();
+  expect(aoMudarDeArquivo.mock.calls).toEqual([[novo]]);
+  expect(readdirSync(electron.pasta).filter((nome) => nome.startsWith('Quorbel'))).toEqual(['Quorbel-1.67.0.AppImage']);
 });
 
 test('uma página que caiu não instala nada: o aplicativo já está voltando', async () => {

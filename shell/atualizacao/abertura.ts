@@ -41,7 +41,16 @@ export function atualizarNaAbertura({ componente, janela, janelaPrincipal, tenta
       clearTimeout(prazo);
       prazo = setTimeout(abrir, ms, porque);
     }
+    /** Quem clicou de novo no ícone já está dentro, talvez numa chamada: a versão entra quando sair. */
+    function jaAbriu(versao: string): boolean {
+      if (!janelaPrincipal()) return false;
+      log('updater: versão', versao, 'baixada — instala ao fechar');
+      janela.fechar();
+      responder('em-dia');
+      return true;
+    }
     function instalar(versao: string): void {
+      if (jaAbriu(versao)) return;
       try {
         // Antes de tudo: um instalador que falha não pode fechar o aplicativo a cada vez que ele abre.
         writeFileSync(tentada, versao);
@@ -69,12 +78,8 @@ export function atualizarNaAbertura({ componente, janela, janelaPrincipal, tenta
       }),
       componente.ouvir('download-progress', (progresso) => janela.avisar('aoProgresso', progresso)),
       componente.ouvir('update-downloaded', ({ version }) => {
-        // Quem clicou de novo no ícone já está dentro, talvez numa chamada.
-        if (janelaPrincipal()) {
-          abrir('updater: versão', version, 'baixada — instala ao fechar');
-          return;
-        }
         decidir();
+        if (jaAbriu(version)) return;
         log('updater: versão', version, 'baixada — instalando');
         janela.instalar();
         setTimeout(instalar, ANTES_DE_INSTALAR_MS, version);

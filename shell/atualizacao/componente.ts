@@ -4,11 +4,14 @@ import type { AppUpdater, UpdateCheckResult, UpdateDownloadedEvent } from 'elect
 import type { AppUpdaterEvents } from 'electron-updater/out/AppUpdater';
 import { pilhaDe } from '../../shared/log.ts';
 import type { Log } from '../tipos.ts';
+import { guardarAppImage } from './reserva.ts';
 
 export interface OpcoesDoComponente {
   app: Pick<App, 'once' | 'releaseSingleInstanceLock' | 'requestSingleInstanceLock'>;
   /** O endereço do servidor, sem barra no fim; as versões moram em `updates/` dele. */
   site: string;
+  /** No Linux, o arquivo do aplicativo traz a versão no nome. */
+  aoMudarDeArquivo: (appImage: string) => void;
   carregar?: () => Promise<AppUpdater>;
   log: Log;
 }
@@ -24,7 +27,7 @@ function exigirSeguro(site: string): void {
 }
 
 /** O `electron-updater`, que baixa, confere e instala, ajustado ao que este aplicativo espera dele. */
-export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesDoComponente) {
+export function criarComponente({ app, site, aoMudarDeArquivo, carregar = doPacote, log }: OpcoesDoComponente) {
   let preparo: Promise<boolean> | null = null;
   let updater: AppUpdater | null = null;
   let baixada: UpdateDownloadedEvent | null = null;
@@ -45,6 +48,7 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
     novo.on('checking-for-update', () => log('updater: verificando…'));
     novo.on('update-not-available', () => log('updater: já está na última versão'));
     novo.on('update-available', ({ version }) => log('updater: versão', version, 'disponível'));
+    novo.on('appimage-filename-updated', aoMudarDeArquivo);
     novo.on('update-downloaded', (versao) => {
       baixada = versao;
     });
@@ -59,14 +63,22 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
    * `quit`, mas sem `will-quit`: o aplicativo já está voltando, e o instalador o mataria.
    */
   function vigiarSaida(): void {
-    let saindo = false;
+    let devolver: (() => void) | null = null;
     app.once('will-quit', () => {
-      saindo = true;
+      try {
+        if (pronta()) devolver = guardar();
+      } catch (erro) {
+        log('updater: não consegui instalar ao sair:', pilhaDe(erro));
+      }
+      // Ele instala em `quit`, e ouve desde que baixou: este aviso chega depois.
+      app.once('quit', () => devolver?.());
     });
     app.once('quit', () => {
-      if (updater) updater.autoInstallOnAppQuit = saindo && pronta() !== null;
+      if (updater) updater.autoInstallOnAppQuit = devolver !== null;
     });
   }
+
+  const guardar = () => guardarAppImage(process.env.APPIMAGE, baixada?.downloadedFile ?? '');
 
   return {
     /** `false` quando ele falta: o aplicativo vive sem. */
@@ -113,7 +125,9 @@ export function criarComponente({ app, site, carregar = doPacote, log }: OpcoesD
       // No Linux a versão nova se abre antes de esta sair, e desistiria ao achar outra aberta.
       app.releaseSingleInstanceLock();
       try {
+        const devolver = guardar();
         updater.quitAndInstall(true, true);
+        devolver();
       } catch (erro) {
         falha = erro;
       }

@@ -5,6 +5,8 @@ import { APP_NAME } from '../janela.ts';
 const TITULO_MAX = 120;
 const CORPO_MAX = 240;
 const ICONE_MAX = 400_000;
+/** Quantas de um aplicativo o Windows guarda na central de notificações. */
+const NA_CENTRAL = 20;
 
 interface Opcoes {
   Notification: {
@@ -20,6 +22,8 @@ interface Opcoes {
 export function criarNotificacoes({ Notification, nativeImage, icone, aoClicar }: Opcoes) {
   /** Sem ninguém que a guarde, uma notificação perde quem ouve o clique. */
   const abertas = new Set<unknown>();
+  /** Saíram da tela sozinhas, e na central ainda se clica nelas. */
+  let perdidas: unknown[] = [];
 
   function lerIcone(dado: unknown): NativeImage | string {
     if (typeof dado !== 'string' || !dado.startsWith('data:image/png;base64,') || dado.length >= ICONE_MAX)
@@ -38,7 +42,10 @@ export function criarNotificacoes({ Notification, nativeImage, icone, aoClicar }
       silent: true,
     });
     const soltar = () => abertas.delete(aviso);
-    aviso.on('close', soltar);
+    aviso.on('close', ({ reason }) => {
+      soltar();
+      if (reason === 'timedOut') perdidas = [aviso, ...perdidas].slice(0, NA_CENTRAL);
+    });
     aviso.on('failed', soltar);
     aviso.on('click', () => {
       soltar();
