@@ -130,6 +130,18 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   expect(existsSync(guardado)).toBe(false);
 });
 
+test('sem onde escrever, o bot continua a tocar, e o servidor de pé', async () => {
+  const { naAna, escrever } = await chamada();
+  api.db.exec(`CREATE TRIGGER cheio BEFORE INSERT ON mensagens WHEN NEW.usuario_id = '${BOT}'
+    BEGIN SELECT RAISE(ABORT, 'disco cheio'); END`);
+  for (const oQue of ['estragado', 'sol 60s']) expect(await escrever(naAna, `/play ${oQue}`)).toEqual({ ok: true });
+  // A que não toca se conta fora de qualquer pedido, e a seguinte não pode ficar à espera disso.
+  await expect.poll(() => escrever(naAna, '/seek 0:50'), { timeout: 10_000 }).toEqual({ ok: true });
+  api.db.exec('DROP TRIGGER cheio');
+  await escrever(naAna, '/np');
+  await lida(naAna).toMatchObject({ texto: expect.stringContaining('agora: sol 60s') });
+});
+
 test('num servidor sem o bot, um comando é uma mensagem como as outras', async () => {
   const { ana, naAna, escrever } = await chamada({ MUSICA_ATIVA: '0' });
   expect(await escrever(naAna, '/play chuva')).toMatchObject({ ok: true, mensagem: { texto: '/play chuva' } });
