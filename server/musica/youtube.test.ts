@@ -85,7 +85,7 @@ test('a música se conhece antes de o som chegar, e some do disco com a faixa', 
 });
 
 test('cada falha se conta com o texto dela, e não deixa nada no disco', async () => {
-  const { youtube, guardados, vivos } = abrir();
+  const { youtube, guardados, vivos, linhas } = abrir();
   const link = (palavras: string) => `https://youtu.be/?v=${palavras}`;
   const robo = 'O YouTube bloqueou o servidor por um tempo. Tente de novo daqui a pouco.';
   const generica = 'Não consegui buscar essa música agora.';
@@ -120,6 +120,8 @@ test('cada falha se conta com o texto dela, e não deixa nada no disco', async (
     }),
   ]);
   expect(contados).toEqual([...naBusca, ...noArquivo]);
+  // O que o yt-dlp só não quis trazer não é defeito dele.
+  expect(linhas.join()).not.toContain('yt-dlp falhou {"status":0');
   expect(guardados()).toEqual([]);
   await expect.poll(vivos).toBe(0);
 
@@ -233,9 +235,14 @@ test('a pasta de um servidor que ainda toca fica; a de um que acabou some', asyn
     mkdirSync(join(raiz, String(pid)));
     writeFileSync(join(raiz, String(pid), 'som'), 'x');
   }
+  // Um yt-dlp diz no próprio comando em que pasta escreve.
+  const mexerEm = ({ pid }: { pid?: number }) => spawn('tail', ['-f', join(raiz, String(pid), 'som')]);
+  const [doOutro, doMorto] = [mexerEm(outro), mexerEm(morto)];
+  const acabou = new Promise((pronto) => doMorto.once('close', (_, sinal) => pronto(sinal)));
   new Espaco().abrirPasta(raiz);
   const achados = readdirSync(raiz, { recursive: true }).sort();
   expect(achados).toEqual([`${outro.pid}`, join(`${outro.pid}`, 'som'), `${process.pid}`].sort());
-  outro.kill();
+  expect([await acabou, doOutro.exitCode, doOutro.signalCode]).toEqual(['SIGKILL', null, null]);
+  for (const processo of [outro, doOutro]) processo.kill();
   rmSync(raiz, { recursive: true });
 });
