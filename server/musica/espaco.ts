@@ -85,12 +85,14 @@ export class Espaco {
       this.ocupados.add(quem);
       return Promise.resolve();
     }
+    // Na fila antes de alguém ceder: é a ela que o lugar passa.
+    const vez = new Promise<void>((pronto) => this.fila.set(quem, pronto));
     for (const faixa of this.demoradas()) {
       if (!faixa.download || !this.ocupados.has(faixa.download)) continue;
       descartar(faixa);
       break;
     }
-    return new Promise((pronto) => this.fila.set(quem, pronto));
+    return vez;
   }
 
   /** Acabou, ou desistiu de esperar. */

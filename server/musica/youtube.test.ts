@@ -190,8 +190,11 @@ test('oito por vez: sem lugar, uma busca só quer saber qual é a música, e ced
   const achar = async (texto: string) => (await youtube.buscar(texto)).faixas[0] as Faixa;
   const [toca, espera] = await Promise.all([achar('lento um 1s'), achar('lento dois 1s')]);
   espaco.demoradas = () => [espera];
+  const som = youtube.preparar(toca).catch(() => {});
 
   const nova = await achar('tres 1s');
+  // Ela não espera por mais ninguém: o lugar de quem cedeu é dela.
+  expect(await Promise.race([som, 'a caminho'])).toBe('a caminho');
   expect([toca.download, espera.download, nova.download]).toEqual([expect.anything(), null, null]);
   expect(existsSync(await youtube.preparar(nova))).toBe(true);
 
