@@ -86,9 +86,9 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   await ana.getByRole('menuitem', { name: 'Criar categoria' }).click();
   await ana.getByLabel('Nome da categoria').fill('Provas');
   await ana.keyboard.press('Enter');
-  await canais(caio).getByRole('button', { name: 'Provas' }).click();
-  await canais(ana).getByRole('button', { name: 'Provas' }).hover();
-  await canais(ana).getByRole('button', { name: 'Criar canal nesta categoria' }).click();
+  await canais(caio).getByRole('button', { name: 'Provas', exact: true }).click();
+  await canais(ana).getByRole('button', { name: 'Provas', exact: true }).hover();
+  await canais(ana).getByRole('button', { name: 'Criar canal na categoria' }).click();
   await expect(ana.getByRole('dialog')).toContainText('em Provas');
   await ana.getByLabel('Nome do canal').fill('Gabaritos da Turma');
   await ana.getByText('Permissões (opcional)').click();
@@ -102,8 +102,8 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   await expect(ana.getByRole('heading', { level: 1 })).toHaveText('gabaritos-da-turma');
   await canais(bia).getByRole('button', { name: 'gabaritos-da-turma' }).click();
   await expect(bia.getByLabel('Mensagem', { exact: true })).toBeEnabled();
-  await canais(caio).getByRole('button', { name: 'Provas' }).click();
-  await expect(canais(caio).getByRole('button', { name: 'gabaritos' })).toHaveCount(0);
+  await canais(caio).getByRole('button', { name: 'Provas', exact: true }).click();
+  await expect(canais(caio).getByRole('button', { name: /^gabaritos/ })).toHaveCount(0);
 
   // Sem o cargo, o canto some da tela de quem estava nele.
   const membros = await configurar(ana, 'Membros');
@@ -210,13 +210,13 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
   const { canal } = await pedirComo<Novo>(ana, 'POST', `/salas/${salaId}/canais`, novo);
   const provas = canais(bia.page).locator('.com-opcoes', { hasText: 'provas' });
   await provas.hover();
-  await provas.getByRole('button', { name: 'Opções do canal' }).click();
+  await provas.getByRole('button', { name: /^Opções de/ }).click();
   await bia.page.getByLabel('Nome do canal').fill('gabaritos');
   await bia.page.getByRole('group', { name: 'Quem pode ESCREVER' }).getByLabel('Chefia').check();
   await pedirComo(ana, 'PATCH', `/canais/${canal.id}`, { permissoes: { verRestrito: true, ver: [ajudantes] } });
   await expect(canais(bia.page).getByTitle('Canal privado')).toBeVisible();
   await bia.page.getByRole('button', { name: 'Salvar' }).click();
-  await expect(canais(bia.page).getByRole('button', { name: 'gabaritos' })).toBeVisible();
+  await expect(canais(bia.page).getByRole('button', { name: /^gabaritos/ })).toBeVisible();
   type Canais = { canais: { id: string; regras: object }[] };
   const { canais: todos } = await pedirComo<Canais>(ana, 'GET', `/salas/${salaId}/canais`);
   expect(todos.find(({ id }) => id === canal.id)?.regras).toEqual({
@@ -373,7 +373,7 @@ test('quem tem o cargo mais baixo faz o que pode, só com o teclado e num telefo
   await page.keyboard.press('Escape');
 
   // Do canal que ela criou, ainda escolhe quem entra; o nome e o fim dele são de quem organiza os canais.
-  await apertar(page, page.getByRole('button', { name: 'Opções do canal' }));
+  await apertar(page, page.getByRole('button', { name: 'Opções de plantão' }));
   const doCanal = page.getByRole('dialog', { name: '#plantão' });
   await expect(doCanal.getByRole('button')).toHaveText(['', 'Cancelar', 'Salvar']);
   await expect(doCanal.getByLabel('Nome do canal')).toHaveCount(0);
@@ -382,7 +382,7 @@ test('quem tem o cargo mais baixo faz o que pode, só com o teclado e num telefo
   await apertar(page, doCanal.getByRole('button', { name: 'Salvar' }));
   await expect(doCanal).toHaveCount(0);
   // A lista de canais se refez com o diálogo aberto, e o foco volta ao mesmo botão.
-  await expect(page.getByRole('button', { name: 'Opções do canal' })).toBeFocused();
+  await expect(page.getByRole('button', { name: 'Opções de plantão' })).toBeFocused();
   type Canais = { canais: { nome: string }[] };
   const { canais: daDuda } = await pedirComo<Canais>(duda.page, 'GET', `/salas/${salaId}/canais`);
   expect(daDuda.map(({ nome }) => nome)).toEqual(['geral', 'Geral']);

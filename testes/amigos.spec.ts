@@ -209,7 +209,7 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
   await procurar.focus();
   await ana.keyboard.type('ninguém');
   await expect(ana.getByText('Ninguém com esse nome.')).toBeVisible();
-  await procurar.fill('CAIO#');
+  await procurar.fill('CÁIO#');
   await expect(ana.getByRole('listitem')).toHaveText([/Caio/]);
   // Quem procura não perde o que escreveu quando a lista muda.
   await caio.context().close();
@@ -219,7 +219,7 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
   await apertar('Tab');
   await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Ver perfil de Caio');
   await apertar('Tab');
-  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem');
+  await expect(ana.locator(':focus')).toHaveAttribute('aria-label', 'Mensagem: Caio');
   await apertar('Tab', 'Tab', 'Enter', 'ArrowDown', 'ArrowDown');
   await expect(ana.locator(':focus')).toHaveText('Remover amizade');
   await apertar('Enter');

@@ -56,6 +56,30 @@ test('os números só aparecem quando vêm, e contam do que estava na tela', asy
   await expect(secao.locator('#semana')).toBeHidden();
 });
 
+test('o que vem depois dos números não sai do lugar quando eles chegam', async ({ page }) => {
+  const semana = Array.from({ length: 168 }, (_, hora) => [AGORA - hora * HORA_MS, hora % 24] as [number, number]);
+  for (const width of [1440, 900, 390]) {
+    let soltar = () => {};
+    const espera = new Promise<void>((pronto) => {
+      soltar = pronto;
+    });
+    await page.setViewportSize({ width, height: 900 });
+    await page.route('**/api/estatisticas', async (rota) => {
+      await espera;
+      await rota.fulfill({ json: { ...NUMEROS, semana } });
+    });
+    await page.goto(servidor.url);
+    // A página anima o que entra, e o lugar é o mesmo.
+    const lugar = () => page.locator('#recursos').evaluate((secao) => (secao as HTMLElement).offsetTop);
+    await expect(page.locator('.doacao-degrau')).toHaveCount(5);
+    const antes = await lugar();
+    soltar();
+    await expect(page.locator('.numero-grande')).toHaveText('347');
+    expect(await lugar(), `${width} px`).toBe(antes);
+    await page.unrouteAll();
+  }
+});
+
 test('sem instalador publicado, o caminho é o navegador', async ({ page }) => {
   await page.goto(servidor.url);
   const paraBaixar = page.locator('a[href^="baixar"], a[href="#baixar"]');

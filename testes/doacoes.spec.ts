@@ -133,6 +133,7 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
   await pedirComo(chefe, 'POST', '/admin/presentes', { usuarioId: usuario.id, fundo: 'dragao' });
   linha.levantar();
   await expect(obrigado('Você agora é Diamante!')).toContainText('R$ 10,00', { timeout: 20_000 });
+  await bia.keyboard.press('Escape');
   await expect(obrigado('🎁 Chefe lhe enviou um presente!')).toBeVisible();
   await linha.fechar();
 });

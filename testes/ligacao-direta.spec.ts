@@ -52,9 +52,11 @@ test('uma amiga é chamada, atende, e as duas se ouvem até uma desligar', { tag
 
   await painel(ana).getByRole('button', { name: 'Desligar' }).click();
   await expect(painel(ana)).toContainText('Bia está numa chamada com você');
+  await expect(painel(bia)).toContainText('Só você está na chamada');
   await ana.getByRole('button', { name: 'Entrar na chamada' }).click();
   await ouve(bia, ['Ana']);
   await painel(bia).getByRole('button', { name: 'Desligar' }).click();
+  await expect(painel(ana)).toContainText('Só você está na chamada');
   await painel(ana).getByRole('button', { name: 'Desligar' }).click();
   for (const page of [ana, bia]) await expect(painel(page)).toBeHidden();
 });
@@ -118,4 +120,42 @@ test('uma chamada toca em todos os aparelhos, e é recusada, perdida ou atendida
   linhaDoCelular.levantar();
   await expect(recebida(celular)).toBeHidden({ timeout: 15_000 });
   await Promise.all([linha.fechar(), linhaDoCelular.fechar()]);
+});
+
+test('quem atende no instante em que a outra pessoa desliga não fica sozinho na chamada', async ({ browser }) => {
+  const [ana, bia] = await abrirAmigas(browser);
+  const desligar = () => painel(ana).getByRole('button', { name: 'Desligar' }).click();
+  const saiu = async () => {
+    await expect(bia.getByText('Ana já desligou.')).toBeVisible();
+    await expect(bia.getByRole('region', { name: 'Chamada', exact: true })).toBeHidden();
+    await expect(painel(bia)).toBeHidden();
+  };
+  await ligarPeloCartao(ana, 'Bia');
+  await expect(recebida(bia)).toBeVisible();
+  // O microfone da Bia demora a abrir, e a Ana não espera.
+  await bia.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const abrir = mediaDevices.getUserMedia;
+    mediaDevices.getUserMedia = async (pedido) => {
+      await new Promise((pronto) => Object.assign(window, { abrirMicrofone: pronto }));
+      mediaDevices.getUserMedia = abrir;
+      return abrir(pedido);
+    };
+  });
+  await recebida(bia).getByRole('button', { name: 'Aceitar' }).click();
+  await expect.poll(() => bia.evaluate('typeof abrirMicrofone')).toBe('function');
+  await desligar();
+  await expect(painel(ana)).toBeHidden();
+  await bia.evaluate('abrirMicrofone()');
+  await saiu();
+
+  // As duas se encontram, mas a Ana já ia desligando: a voz dela não chega.
+  await bia.evaluate(() => {
+    RTCPeerConnection.prototype.setRemoteDescription = () => new Promise(() => {});
+  });
+  await ana.getByRole('button', { name: 'Ligar', exact: true }).click();
+  await recebida(bia).getByRole('button', { name: 'Aceitar' }).click();
+  for (const page of [ana, bia]) await expect(painel(page)).toContainText('Em chamada');
+  await desligar();
+  await saiu();
 });

@@ -86,6 +86,22 @@ test('atrás de um proxy que tira o prefixo, tudo é igual', async ({ page }) =>
   }
 });
 
+test('quem acaba de se registrar não ouve o que mudou, e encontra por onde começar', async ({ page }) => {
+  await cadastrar(page, servidor.url, 'nova@x.test');
+  const comeco = page.getByRole('region', { name: 'Amigos' }).getByRole('button', { name: 'Criar uma sala' });
+  await expect(comeco).toBeVisible();
+  await page.waitForTimeout(1000);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await comeco.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Criar uma sala' }).click();
+  await page.getByLabel('Nome da sala').fill('A primeira');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('Sala criada.')).toBeVisible();
+  await page.getByRole('button', { name: 'Início' }).click();
+  await expect(page.getByRole('button', { name: 'Adicionar amigo' }).last()).toBeVisible();
+  await expect(comeco).toHaveCount(0);
+});
+
 test('depois de entrar, a pessoa volta só para uma página deste site', async ({ page }) => {
   await cadastrar(page, servidor.url, 'volta@x.test');
   await expect(page).toHaveURL(/\/app$/);
@@ -115,13 +131,13 @@ test('o formulário diz o que falta, na ordem, no campo que falta, sem nada sair
   ];
   const aceite = page.getByRole('checkbox');
   const passos: [() => Promise<unknown>, Locator, string | RegExp][] = [
-    [async () => {}, email, 'Preencha e-mail e senha.'],
-    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
-    [() => senha.fill('curta'), usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
+    [async () => {}, usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],
     [() => usuario.fill('Bia'), nome, 'Informe seu nome completo.'],
     [() => nome.fill('Bia Reis'), nascimento, 'Informe sua data de nascimento.'],
     [() => nascimento.fill('2015-01-01'), nascimento, 'O Quorbel é só para maiores de 18 anos.'],
-    [() => nascimento.fill('1990-01-01'), aceite, /aceitar os Termos de Uso/],
+    [() => nascimento.fill('1990-01-01'), email, 'Preencha e-mail e senha.'],
+    [() => email.fill('x'), senha, 'Preencha e-mail e senha.'],
+    [() => senha.fill('curta'), aceite, /aceitar os Termos de Uso/],
     [() => aceite.check(), email, 'E-mail inválido.'],
     [() => email.fill('bia@x.test'), senha, 'A senha precisa ter pelo menos 8 caracteres.'],
   ];

@@ -169,6 +169,47 @@ test('sem rede, ainda abre o que nunca se abriu', async ({ browser }) => {
   await expect(ana.getByLabel('Pergunta')).toBeFocused();
 });
 
+test('o que se digita para uma tela que ainda vem não cai na conversa', async ({ browser }) => {
+  const [ana] = await duasPessoas(browser, 'Lenta');
+  await escrever(ana, 'a ana chega às nove');
+  await ana.route(/\/shared\/client\/(busca|painel|encaminhar)-|\/encaminhar\/destinos/, async (rota) => {
+    await new Promise((passar) => setTimeout(passar, 1000));
+    await rota.continue();
+  });
+  const caixa = ana.getByLabel('Mensagem', { exact: true });
+  await caixa.fill('pela metade');
+
+  await ana.keyboard.press('Control+f');
+  await ana.keyboard.type('ana');
+  await ana.keyboard.press('Enter');
+  await expect(ana.getByLabel('Palavras que estavam na mensagem…')).toHaveValue('ana');
+  await expect(ana.getByText('1 resultado', { exact: true })).toBeVisible();
+  await ana.keyboard.press('Escape');
+  await expect(caixa).toBeFocused();
+
+  // Um clique nos botões de uma mensagem deixa o foco onde se escrevia.
+  await ana.locator('.msg').hover();
+  await ana.getByTitle('Adicionar reação').click();
+  await ana.keyboard.type('risada');
+  await ana.keyboard.press('Enter');
+  await expect(ana.getByLabel('Pesquisar emoji')).toHaveValue('risada');
+  await ana.keyboard.press('Escape');
+
+  await caixa.focus();
+  await ana.keyboard.press('Control+f');
+  await ana.keyboard.press('Escape');
+  await expect(caixa).toBeFocused();
+  await ana.locator('.msg').click({ button: 'right' });
+  await ana.getByRole('menuitem', { name: 'Encaminhar' }).click();
+  await ana.keyboard.type('len');
+  await ana.waitForTimeout(1200);
+  await ana.keyboard.type('ta');
+  await expect(ana.getByLabel('Buscar canal, conversa ou amigo')).toHaveValue('lenta');
+  await ana.keyboard.press('Escape');
+  await expect(caixa).toHaveValue('pela metade');
+  await expect(ana.locator('.msg')).toHaveCount(1);
+});
+
 test('procurar acha com acentos ou sem, e leva até a mensagem; as fixadas também', async ({ browser }) => {
   const [ana] = await duasPessoas(browser, 'Busca');
   await escrever(ana, 'A viagem para São Paulo é na sexta');

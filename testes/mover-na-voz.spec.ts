@@ -12,7 +12,7 @@ test.beforeAll(async () => {
 test.afterAll(() => servidor.parar());
 
 const canal = (page: Page, nome: string) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: nome, exact: true });
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: `${nome}, canal de voz` });
 const linhaDe = (page: Page, nome: string) => page.locator('.voz-pessoa', { hasText: nome });
 
 /** Segura a linha de alguém em cima de um canal, sem soltar. */
@@ -61,7 +61,7 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await naBarra('Geral');
 
   // Sem o mouse, pelo cartão.
-  await linhaDe(ana, 'Bia').press('Enter');
+  await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
@@ -77,7 +77,7 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   // A Bia desliga com o aviso a caminho: ele não a põe de volta, de microfone aberto.
   await entrarNaVoz(bia);
   noCaminho = [];
-  await linhaDe(ana, 'Bia').press('Enter');
+  await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
   await ana.keyboard.press('Enter');
   await expect.poll(() => noCaminho?.length).toBe(1);

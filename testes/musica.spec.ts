@@ -53,7 +53,7 @@ const ouvem = async (hz: number | null, ...paginas: Page[]) => {
 };
 
 const canal = (page: Page, nome: string) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: nome, exact: true });
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: `${nome}, canal de voz` });
 
 /** Os programas que mexem nos sons desta pasta. */
 function programasEm(pasta: string): string[] {

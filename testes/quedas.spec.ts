@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
+import { subirRedis, temRedis } from './redis.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirSocket } from './tempo-real.ts';
 
@@ -68,9 +69,39 @@ test('uma queda em que se escreve mais de uma página não deixa um buraco na co
   linha.levantar();
   await expect(bia.getByText('online', { exact: true })).toBeVisible(VOLTA);
   await escrever(ana, 'ao vivo');
-  await expect.poll(async () => (await conversa(bia)).length).toBe(50);
-  expect(await conversa(bia)).toEqual([...Array.from({ length: 49 }, (_, n) => `n${n + 12}`), 'ao vivo']);
+  await expect.poll(async () => (await conversa(bia)).length).toBe(62);
+  expect(await conversa(bia)).toEqual(['antes', ...Array.from({ length: 60 }, (_, n) => `n${n + 1}`), 'ao vivo']);
+  // A que chegou ao vivo estava à vista, mas não as que faltavam antes dela.
+  await expect(bia.getByText('Novas mensagens')).toBeInViewport();
+  await bia.waitForTimeout(2500);
+  await expect(bia).toHaveTitle('(61) Quorbel');
   await linha.fechar();
+});
+
+test('um reinício do Redis entre dois servidores não deixa um buraco na conversa (pede redis-server)', async ({
+  browser,
+}) => {
+  test.skip(!temRedis);
+  const redis = await subirRedis();
+  const uma = await subirServidor({ REDIS_URL: redis.url });
+  const outra = await subirServidor({ REDIS_URL: redis.url, DB_PATH: uma.dbPath });
+  const ana = await abrirPessoa(browser, uma.url, 'Ana');
+  const link = await criarSala(ana, 'Linha');
+  const bia = await abrirPessoa(browser, outra.url, 'Bia', new URL(link).pathname);
+  await bia.getByRole('button', { name: /^Entrar/ }).click();
+  await escrever(ana, 'antes');
+  await expect(bia.getByText('antes')).toBeVisible();
+
+  await redis.parar();
+  for (let n = 1; n <= 5; n++) await escrever(ana, `no meio ${n}`);
+  await expect.poll(() => conversa(ana)).toHaveLength(6);
+  expect(await conversa(bia)).toEqual(['antes']);
+  await redis.voltar();
+  const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
+  await expect.poll(() => conversa(bia), VOLTA).toEqual(esperado);
+  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  for (const servidor of [outra, uma]) await servidor.parar();
+  await redis.parar();
 });
 
 test('um envio que ficou sem resposta volta para a caixa só se não chegou', async ({ browser }) => {
@@ -168,6 +199,43 @@ test('com a conexão muda, outra sala abre sem esperar por ela', async ({ browse
   muda = true;
   await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
   await expect(ana.getByText('está aqui')).toBeVisible();
+});
+
+test('uma falha que passa não tira ninguém da sala que abria, nem do canal', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await criarSala(ana, 'Uma');
+  await escrever(ana, 'está aqui');
+  const uma = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${uma}/canais`, { nome: 'avisos', tipo: 'texto' });
+  await criarSala(ana, 'Outra');
+  const falhar = (caminho: string) =>
+    ana.route(caminho, (rota) => rota.fulfill({ status: 502, body: 'sem servidor' }), { times: 2 });
+
+  // Já vista, a sala fica na tela; ao recarregar a página, ela é a que volta.
+  const sala = `**/api/salas/${uma}`;
+  const abrir = async () => {
+    await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
+    await expect(ana.getByText('está aqui')).toBeVisible();
+  };
+  await falhar(sala);
+  await abrir();
+  await ana.waitForTimeout(1000);
+  await expect(ana.getByText('está aqui')).toBeVisible();
+  await falhar(sala);
+  await ana.reload();
+  await expect(ana.getByText('está aqui')).toBeVisible(VOLTA);
+  await expect(ana).toHaveURL(/\?sala=/);
+  await falhar(`**/api/salas/${uma}/mensagens?canal=*`);
+  await ana.getByRole('button', { name: 'avisos', exact: true }).click();
+  await expect(ana.getByText('Este é o começo da conversa')).toBeVisible(VOLTA);
+
+  // Uma recusa é outra coisa.
+  await ana.getByRole('button', { name: 'Outra', exact: true }).click();
+  await expect(ana.getByText('Este é o começo da conversa')).toBeVisible();
+  await ana.route(sala, (rota) => rota.fulfill({ status: 404, json: { erro: 'Sala não encontrada.' } }));
+  await ana.getByRole('button', { name: 'Uma', exact: true }).dispatchEvent('click');
+  await expect(ana.getByRole('alert')).toHaveText('Sala não encontrada.');
+  await expect(ana.getByRole('heading', { name: 'Amigos', exact: true })).toBeVisible();
 });
 
 test('a página largada por haver conexões demais volta quando alguém olha para ela', async ({ browser }) => {

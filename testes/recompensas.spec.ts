@@ -208,7 +208,7 @@ test('um evento começa, se completa e dá o prêmio', async ({ browser }) => {
   await expect(ana.getByRole('button', { name: 'Noite das bruxas' })).toBeHidden();
 });
 
-test('ao entrar, o que se ganhou fica por cima do que há para ver', async ({ browser }) => {
+test('ao entrar, o que se ganhou vem antes do que há para ver, um de cada vez', async ({ browser }) => {
   const [chefe, ana] = [await abrirChefe(browser), await abrir(browser, 'Ana')];
   const { usuario } = await pedirComo<{ usuario: { id: string } }>(ana, 'GET', '/auth/eu');
   await ana.goto('about:blank');
@@ -219,10 +219,20 @@ test('ao entrar, o que se ganhou fica por cima do que há para ver', async ({ br
   await pedirComo(chefe, 'POST', '/admin/eventos', evento);
   const titulos = () => ana.locator('.modal-fundo h3').allTextContents();
 
+  // Na primeira vez neste aparelho também há novidades por contar.
+  await ana.addInitScript("if (location.href.endsWith('/app')) localStorage.removeItem('quorbel.novidades.vista')");
   await ana.goto(`${servidor.url}/app`);
-  await expect
-    .poll(titulos)
-    .toEqual(['🎁 Chefe lhe enviou um presente!', '✨ Nova borda nas Recompensas!', '🎉 Evento']);
+  for (const titulo of [
+    '🎁 Chefe lhe enviou um presente!',
+    '🎉 Evento',
+    '✨ Nova borda nas Recompensas!',
+    '✨ Novidades',
+  ]) {
+    await expect.poll(titulos).toEqual([titulo]);
+    await ana.waitForTimeout(300);
+    expect(await titulos()).toEqual([titulo]);
+    await ana.keyboard.press('Escape');
+  }
   // Quem vem pela loja vê nela as bordas novas.
   await ana.goto('about:blank');
   await criarBorda(chefe, 'Mais uma');

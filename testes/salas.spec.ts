@@ -58,12 +58,16 @@ async function tresPessoasConversam(browser: Browser, raiz: string): Promise<voi
   const salaId = new URL(ana.url()).searchParams.get('sala') ?? '';
   await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Dúvidas', tipo: 'texto' });
   const canais = (de: typeof ana) => de.getByRole('complementary', { name: 'Canais' });
-  await canais(ana).getByRole('button', { name: 'dúvidas' }).click();
+  await canais(ana)
+    .getByRole('button', { name: /^dúvidas/ })
+    .click();
   await escrever(ana, 'alguém entendeu?');
-  await expect(canais(bia).getByRole('button', { name: 'dúvidas' })).toHaveText('#dúvidas1');
-  await canais(bia).getByRole('button', { name: 'dúvidas' }).click();
+  await expect(canais(bia).getByRole('button', { name: /^dúvidas/ })).toHaveText('#dúvidas1');
+  await canais(bia)
+    .getByRole('button', { name: /^dúvidas/ })
+    .click();
   await expect(bia.getByText('alguém entendeu?')).toBeVisible();
-  await expect(canais(bia).getByRole('button', { name: 'dúvidas' })).toHaveText('#dúvidas');
+  await expect(canais(bia).getByRole('button', { name: /^dúvidas/ })).toHaveText('#dúvidas');
   await caio.getByRole('button', { name: 'Início' }).click();
   await expect(caio).toHaveTitle('(1) Quorbel');
   await caio.reload();

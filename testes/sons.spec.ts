@@ -48,13 +48,16 @@ function wav(segundos: number): Buffer {
 }
 const arquivo = (name: string, segundos: number) => ({ name, mimeType: 'audio/wav', buffer: wav(segundos) });
 
-/** Anota o volume de cada som que a página toca, menos as vozes. */
+/** Anota o volume de cada som que a página toca, menos as vozes, e guarda o último. */
 const anotarSons = (page: Page) =>
   page.evaluate(() => {
     const tocados: number[] = [];
     const { play } = HTMLMediaElement.prototype;
     HTMLMediaElement.prototype.play = function () {
-      if (!this.srcObject) tocados.push(Math.round(this.volume * 1000) / 1000);
+      if (!this.srcObject) {
+        tocados.push(Math.round(this.volume * 1000) / 1000);
+        Object.assign(window, { ultimo: this });
+      }
       return play.call(this);
     };
     Object.assign(window, { tocados });
@@ -97,11 +100,19 @@ test('quem cuida da sala põe um som, e ele toca para todos no canal', async ({ 
   await sons(ana).getByRole('button', { name: 'Parar' }).click();
   await expect(sons(ana).getByRole('button', { name: 'Parar' })).toBeHidden();
 
+  // Quem desliga deixa de ouvir no meio.
+  await som.click();
+  await expect.poll(() => tocados(bia)).toHaveLength(2);
+  await barra(bia).getByRole('button', { name: 'Sair da voz' }).click();
+  await expect.poll(() => bia.evaluate('ultimo.paused')).toBe(true);
+  expect(await bia.evaluate('ultimo.ended')).toBe(false);
+  await entrarNaVoz(bia);
+
   // Quem não ouve também não toca; e o mesmo botão que abriu fecha.
   await barra(bia).getByRole('button', { name: 'Som', exact: true }).click();
   await som.click();
-  await expect.poll(() => tocados(ana)).toHaveLength(2);
-  expect(await tocados(bia)).toHaveLength(1);
+  await expect.poll(() => tocados(ana)).toHaveLength(3);
+  expect(await tocados(bia)).toHaveLength(2);
   await barra(bia).getByRole('button', { name: 'Sons da sala' }).click();
   await expect(sons(bia).getByRole('button', { name: 'Apagar som' })).toHaveCount(0);
   await barra(bia).getByRole('button', { name: 'Sons da sala' }).click();

@@ -40,6 +40,90 @@ test('uma tela chega nítida a quem assiste, com o som em estéreo, e acaba para
   expect(await ana.evaluate('telaDeProva.getTracks().map(({ readyState }) => readyState)')).toEqual(['ended', 'ended']);
 });
 
+test('a tela de quem recarrega ou fecha a página some na hora do palco dos outros', async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  // O navegador pergunta a quem transmite se quer mesmo sair.
+  ana.on('dialog', (pergunta) => pergunta.accept());
+  await entrarNaVoz(bia);
+  for (const ir of [() => ana.reload(), () => ana.close({ runBeforeUnload: true })]) {
+    await entrarNaVoz(ana);
+    await compartilharTela(ana);
+    await assistirA(bia, 'Ana');
+    await expect(bia.locator('.mural-item')).toHaveCount(1);
+    await ir();
+    await expect(bia.locator('.mural-item')).toHaveCount(0);
+    await expect(bia.locator('#voz-conta')).toHaveText('só você');
+  }
+});
+
+test('quem sai da voz enquanto a transmissão começa não volta ao ar', async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: async ([, bia]) => {
+      await porTelaDeProva(bia);
+      // O navegador pergunta qual tela ou câmera até o teste responder.
+      await bia.addInitScript(() => {
+        const { mediaDevices } = navigator;
+        const capturas: MediaStream[] = [];
+        const teste = { capturas, responder: () => {} };
+        const segurar =
+          <Pedido>(abrir: (pedido?: Pedido) => Promise<MediaStream>) =>
+          async (pedido?: Pedido) => {
+            if (!Object(pedido).video) return abrir(pedido);
+            await new Promise<void>((pronto) => {
+              teste.responder = pronto;
+            });
+            const captura = await abrir(pedido);
+            capturas.push(captura);
+            return captura;
+          };
+        mediaDevices.getDisplayMedia = segurar(mediaDevices.getDisplayMedia.bind(mediaDevices));
+        mediaDevices.getUserMedia = segurar(mediaDevices.getUserMedia.bind(mediaDevices));
+        Object.assign(window, { teste });
+      });
+    },
+  });
+  await entrarNaVoz(ana);
+  const barra = bia.getByRole('region', { name: 'Chamada' });
+  const pedirTela = async () => {
+    await barra.getByRole('button', { name: 'Compartilhar tela' }).click();
+    await bia.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  };
+  const desligar = () => barra.getByRole('button', { name: 'Sair da voz' }).click();
+  const serTirada = async () => {
+    await ana.locator('.voz-pessoa-quem', { hasText: 'Bia' }).press('Enter');
+    await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
+  };
+  const casos = [
+    [pedirTela, desligar],
+    [pedirTela, serTirada],
+    [() => barra.getByRole('button', { name: /^Ligar câmera/ }).click(), desligar],
+  ] as const;
+  for (const [caso, [pedir, sair]] of casos.entries()) {
+    await entrarNaVoz(bia);
+    await pedir();
+    await sair();
+    await expect(barra).toBeHidden();
+    await expect(bia.locator('.torrada')).toHaveCount(0);
+    await bia.evaluate('teste.responder()');
+    await expect
+      .poll(() => bia.evaluate('teste.capturas.map((captura) => captura.active)'))
+      .toEqual(Array.from({ length: caso + 1 }, () => false));
+    await bia.waitForTimeout(500);
+    await expect(barra).toBeHidden();
+    await expect(bia.locator('.torrada')).toHaveCount(0);
+    await expect(ana.locator('.voz-pessoa')).toHaveCount(1);
+  }
+
+  // Tirada antes de escolher, ela nem chega a escolher.
+  await entrarNaVoz(bia);
+  await barra.getByRole('button', { name: 'Compartilhar tela' }).click();
+  await expect(bia.getByRole('dialog')).toBeVisible();
+  await serTirada();
+  await expect(bia.getByRole('dialog')).toHaveCount(0);
+});
+
 test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@tempo-real' }, async ({ browser }) => {
   const linhas = { Ana: await abrirLinha(servidor.porta), Bia: await abrirLinha(servidor.porta) };
   const por = (nome: keyof typeof linhas) => `http://127.0.0.1:${linhas[nome].porta}`;

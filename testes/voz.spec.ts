@@ -175,3 +175,36 @@ test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de 
   await page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
   await expect.poll(async () => new Set(await vivas())).toEqual(new Set(['ended']));
 });
+
+test('entrar na voz e sair dela não deixa áudio nenhum na memória', async ({ browser }) => {
+  const page = await abrirPessoa(browser, servidor.url, 'Flor', '/version');
+  await page.addInitScript(() => {
+    const abertos: WeakRef<AudioContext>[] = [];
+    window.AudioContext = class extends AudioContext {
+      constructor(opcoes?: AudioContextOptions) {
+        super(opcoes);
+        abertos.push(new WeakRef(this));
+      }
+    };
+    Object.assign(window, { naMemoria: () => abertos.filter((um) => um.deref()).length });
+  });
+  await pedirComo(page, 'POST', '/salas', { nome: 'Só eu' });
+  await page.goto(`${servidor.url}/app`);
+  await page.getByRole('button', { name: 'Só eu' }).first().click();
+  const navegador = await page.context().newCDPSession(page);
+  for (let vez = 0; vez < 6; vez++) {
+    await entrarNaVoz(page);
+    await page.waitForTimeout(300);
+    await page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Sair da voz' }).click();
+  }
+  // O dos sons da página fica.
+  await expect
+    .poll(
+      async () => {
+        await navegador.send('HeapProfiler.collectGarbage');
+        return page.evaluate<number>('naMemoria()');
+      },
+      { timeout: 30_000, intervals: [1000] },
+    )
+    .toBe(1);
+});

@@ -65,7 +65,7 @@ export async function abrirTurma<const Nomes extends readonly Nome[]>(
 
 export async function entrarNaVoz(...paginas: readonly Page[]): Promise<void> {
   for (const page of paginas) {
-    await page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral', exact: true }).click();
+    await page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral, canal de voz' }).click();
     await expect(page.locator('#voz-conta')).toHaveText(/só você|pessoas/);
   }
 }

@@ -65,7 +65,7 @@ async function abrirSala(quantas: number): Promise<Page[]> {
   return pessoas;
 }
 const canalDeVoz = (page: Page) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral', exact: true });
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral, canal de voz' });
 const sair = (page: Page) => page.locator('#btn-desligar').click();
 
 /** Espera o som de todas as outras pessoas chegar. */

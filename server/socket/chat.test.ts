@@ -103,7 +103,7 @@ test('numa sala cheia as reações de um segundo vão juntas, e quem reage vê a
   expect(vistas).toEqual(['👍', '👍 🎉 ❤️']);
 });
 
-test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir', async () => {
+test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir; escrever de longe também', async () => {
   tr = await subirTempoReal();
   const { id: salaId, texto: canalId, clientes } = await sala('ana', 'bia');
   const mensagemId = await enviar(clientes[0] as Cliente, salaId, 'oi');
@@ -112,8 +112,14 @@ test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir
   celular.socket.emit('chat:lido', { salaId, canalId, mensagemId });
   celular.socket.emit('chat:lido', { salaId, canalId, mensagemId: 999 });
   await celular.ouviu();
-  expect(await computador.ouviuDe('chat:lido')).toEqual([{ salaId, canalId }]);
+  expect(await computador.ouviuDe('chat:lido')).toEqual([{ salaId, canalId, mensagemId }]);
   expect(tr.salas.leituras.leitura('bia', canalId)).toBe(mensagemId);
+
+  // Com a outra sala fechada, ninguém rola a conversa dela até o fim.
+  const outra = tr.criarSala('ana', 'bia');
+  await celular.pedir('sala:entrar', { salaId });
+  await celular.pedir('chat:encaminhar', { salaId, mensagemId, destinos: [{ salaId: outra.id }] });
+  expect(await computador.ouviuDe('chat:lido')).toMatchObject([{ salaId: outra.id }]);
 });
 
 test('cada limite recusa com o seu texto, e só gasta quem passou pelas conferências', async () => {

@@ -81,9 +81,7 @@ export function ligarChat(base: Base, { mensagens, botNoChat }: Partes): void {
   function gravarLidas(): void {
     const daVolta = lidas;
     lidas = [];
-    for (const { usuarioId, salaId, canalId } of salas.leituras.marcarLidas(daVolta)) {
-      aoUsuario(usuarioId, 'chat:lido', { salaId, canalId });
-    }
+    for (const { usuarioId, ...lido } of salas.leituras.marcarLidas(daVolta)) aoUsuario(usuarioId, 'chat:lido', lido);
   }
   // A leitura pode chegar antes de a sala acabar de abrir, então só a participação conta.
   ouvir('chat:lido', ({ data: { conta } }, { salaId, canalId, mensagemId }) => {

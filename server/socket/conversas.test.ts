@@ -32,7 +32,7 @@ test('uma mensagem direta chega às duas pessoas em qualquer tela, até alguém 
   expect(tr.amigos.listarDms('bia')).toEqual([]);
   expect(await bia.pedir('dm:enviar', { usuarioId: 'ana', texto: 'oi' })).toMatchObject({ ok: true, salaId });
   expect(await semVoz(celular)).toEqual(['notif:mensagem', 'dm:mensagem']);
-  expect(await semVoz(bia)).toEqual(['chat:mensagem', 'dm:mensagem']);
+  expect(await semVoz(bia)).toEqual(['chat:mensagem', 'dm:mensagem', 'chat:lido']);
   tr.amigos.fecharDm(salaId, 'bia');
   expect(await ana.pedir('chat:enviar', { salaId, texto: 'olá' })).toMatchObject({ ok: true });
   expect(await semVoz(bia)).toEqual(['chat:mensagem', 'dm:mensagem', 'notif:mensagem']);

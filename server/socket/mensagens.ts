@@ -61,6 +61,9 @@ export function criarEntregaDeMensagens(base: Base) {
       mostrarNoCanal(salaId, mensagem);
       notificarMensagem(salaId, mensagem);
       levarAConversa(salaId, mensagem);
+      // Quem escreve leu até ali, e aqui nenhuma página dele o diria.
+      const { usuario_id: autor, canal_id: canalId, id: mensagemId } = mensagem;
+      aoUsuario(autor, 'chat:lido', { salaId, canalId, mensagemId });
     },
   };
 }

@@ -1,3 +1,5 @@
+import { soltarTecla } from './ui/tecla-presa.ts';
+
 export type Conteudo = Node | string | null | undefined | false;
 export type Atributos = Record<string, string | number | boolean | null | undefined | ((evento: never) => void)>;
 
@@ -29,12 +31,29 @@ export function porId(id: string, tipo: new () => HTMLElement = HTMLElement): HT
   return elemento;
 }
 
-/** Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id`, e nada rola por isso. */
+/** Falso quando ele não recebe o foco, nem nada dentro dele. */
+function focar(elemento: Element | null | undefined): boolean {
+  if (!(elemento instanceof HTMLElement)) return false;
+  return [elemento, ...elemento.querySelectorAll<HTMLElement>('button, [tabindex="0"]')].some((um) => {
+    um.focus({ preventScroll: true });
+    return um === document.activeElement;
+  });
+}
+
+/**
+ * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
+ * no lugar dela; e nada rola por isso.
+ */
 export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
-  const comFoco = dentroDe.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id;
+  const marcados = () => [...dentroDe.querySelectorAll<HTMLElement>('[data-id]')];
+  const antes = marcados();
+  const lugar = antes.indexOf(document.activeElement as HTMLElement);
   mudar();
-  if (comFoco === undefined) return;
-  dentroDe.querySelector<HTMLElement>(`[data-id="${CSS.escape(comFoco)}"]`)?.focus({ preventScroll: true });
+  if (lugar < 0) return;
+  const agora = marcados();
+  const mesmo = agora.find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
+  if (!mesmo) soltarTecla();
+  focar(mesmo ?? agora[lugar] ?? agora.at(-1) ?? dentroDe.closest('[tabindex]'));
 }
 
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
@@ -42,7 +61,7 @@ export const refazer = (lista: Element, linhas: readonly Node[]): void =>
 
 /**
  * Quem tem o foco agora, para devolvê-lo depois. Se a lista dele se refez enquanto isso, quem o recebe é a linha de mesmo
- * `data-id`, no lugar mais perto de onde ela estava.
+ * `data-id`, no lugar mais perto de onde ela estava; e, se ela se foi, a parte da página em que estava.
  */
 export function lembrarFoco(quem = document.activeElement): () => void {
   const emVolta: Element[] = [];
@@ -54,7 +73,8 @@ export function lembrarFoco(quem = document.activeElement): () => void {
   }
   return () => {
     const destino = atual();
-    if (destino instanceof HTMLElement) destino.focus({ preventScroll: true });
+    if (destino?.isConnected) focar(destino);
+    else focar(emVolta.find((lugar) => lugar.isConnected)?.closest('[tabindex]'));
   };
 }
 

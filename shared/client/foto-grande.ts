@@ -16,6 +16,7 @@ export function abrirFoto({ url, nome = '', token }: { url: string; nome?: strin
       'aria-label': nome || 'Foto',
       tabindex: -1,
       onclick: fechar,
+      onclose: fechar,
     },
     foto,
     el('span', { class: 'visor-nome' }, nome),

@@ -80,7 +80,7 @@ export function ligarPagina(plataforma: Plataforma) {
   ligarCanais(nucleo, { conversa, trilha, voz });
   const niveis = ligarNiveis(nucleo);
   ligarMembros(nucleo, { abrirPerfil, niveis });
-  const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar });
+  const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar, adicionarSala: salas.adicionarSala });
   const presentes = ligarPresentes(nucleo);
   const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar, darPresente: presentes.dar });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
@@ -110,6 +110,7 @@ export function ligarPagina(plataforma: Plataforma) {
     if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
     conferirSalas(marca).catch(() => {});
   });
+  ligacao.aoPerderAvisos(() => carregarSalas().catch(() => {}));
 
   async function iniciar(): Promise<void> {
     const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();
@@ -128,25 +129,29 @@ export function ligarPagina(plataforma: Plataforma) {
     await salas;
     if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
     else conversa.mostrarInicio();
-    const post = plataforma.pedidoInicial('post') ?? '';
-    if (plataforma.pedidoInicial('doar')) await doacoes.abrir();
-    else if (/^\d+$/.test(post)) comunidade.abrirPost(Number(post));
-    else await novidades.abrirSeNova();
+    const [doar, naLoja] = [plataforma.pedidoInicial('doar'), plataforma.pedidoInicial('loja')];
+    const post = /^\d+$/.exec(plataforma.pedidoInicial('post') ?? '')?.[0];
+    if (doar) await doacoes.abrir();
+    else if (post) comunidade.abrirPost(Number(post));
     notificacoes.iniciar();
     trazerDeAntemao();
 
-    // Um por cima do outro, nesta ordem.
     await vestidos;
-    const naLoja = plataforma.pedidoInicial('loja');
     if (naLoja) await recompensas.abrir();
-    await doacoes.agradecer();
-    await presentes.mostrar();
-    if (!naLoja) await recompensas.mostrarNovidades();
-    await eventos.iniciar();
+    // Um de cada vez, nesta ordem: o que é só da pessoa vem antes.
+    doacoes.agradecer();
+    presentes.mostrar();
+    eventos.iniciar();
+    if (!naLoja) recompensas.mostrarNovidades();
+    if (!doar && !post) novidades.anunciarSeNova();
   }
+  let dito = '';
   const aberta = insistir(() =>
     iniciar().catch((erro) => {
-      aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true);
+      const texto = `Falha ao carregar: ${textoDaFalha(erro)}`;
+      // Um aplicativo que abre antes da rede tenta muitas vezes, e diz uma.
+      if (texto !== dito) aviso(texto, true);
+      dito = texto;
       throw erro;
     }),
   );
@@ -159,7 +164,7 @@ export function ligarPagina(plataforma: Plataforma) {
     voz,
     transmissao,
     notificacoes,
-    /** A página abriu, com tudo o que tinha a mostrar; ou o servidor recusou a conta, e diz por quê. */
+    /** A página abriu, e o que ela tem a anunciar espera a vez; ou o servidor recusou a conta, e diz por quê. */
     aberta,
     /** Para quem fica sem sessão e não tem outra página a que ir: nada daqui continua. */
     encerrar(): void {

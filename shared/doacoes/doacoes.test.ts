@@ -226,6 +226,11 @@ test('o placar se soma uma vez para todos, e de novo quando algo nele muda', () 
     [() => doar('caio', '20'), 'caio bia ana caio bia ana ana bia caio'],
     [() => doacoes.definirTag('caio', false), `Doador anônimo bia ana Doador anônimo bia ana ana bia caio`],
     [() => db.exec("DELETE FROM usuarios WHERE id = 'caio'"), tudo],
+    [() => db.exec("UPDATE usuarios SET banido = 'comunidade' WHERE id = 'bia'"), tudo],
+    [
+      () => db.exec("UPDATE usuarios SET banido = 'conta' WHERE id = 'bia'"),
+      'Doador anônimo ana Doador anônimo ana ana',
+    ],
   ];
   for (const [mudar, depois] of mudancas) {
     mudar();

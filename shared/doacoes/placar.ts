@@ -16,6 +16,7 @@ interface NoPlacar {
   usuario: string;
   cor: string;
   avatar: string | null;
+  /** Quem esconde a tag, ou foi banido, não tem o nome à vista de todos. */
   mostra: number;
   nivel: number;
   centavos: number;
@@ -63,8 +64,8 @@ export class PlacarDeDoadores {
     return this.guardar(periodo, desde, () =>
       this.db
         .prepare<NoPlacar>(
-          `SELECT u.id, u.usuario, u.cor, u.avatar, u.doador_tag AS mostra, u.doador_nivel AS nivel,
-             sum(d.centavos) AS centavos, count(*) AS doacoes
+          `SELECT u.id, u.usuario, u.cor, u.avatar, u.doador_nivel AS nivel,
+             u.doador_tag AND u.banido IS NOT 'conta' AS mostra, sum(d.centavos) AS centavos, count(*) AS doacoes
            FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
            WHERE d.estado = 'confirmada' AND d.resolvido_em >= ?
            GROUP BY u.id ORDER BY sum(d.centavos) DESC, min(d.resolvido_em), u.id LIMIT ${DOADORES_MAX}`,
@@ -119,7 +120,7 @@ export class PlacarDeDoadores {
     return this.guardar('doadores', 0, () =>
       this.db
         .prepare<{ usuario: string; desde: number }>(
-          `SELECT usuario, doador_em AS desde FROM usuarios WHERE doador_em IS NOT NULL
+          `SELECT usuario, doador_em AS desde FROM usuarios WHERE doador_em IS NOT NULL AND banido IS NOT 'conta'
            ORDER BY doador_em, rowid LIMIT ${DOADORES_MAX}`,
         )
         .all(),

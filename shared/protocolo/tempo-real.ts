@@ -128,6 +128,8 @@ export interface Anuncios {
    */
   'servidor:versao': { versao: string; gitSha: string; marca: string; conta?: string };
   'servidor:trocando': undefined;
+  /** O que outra instância anunciou por um tempo se perdeu: a página lê de novo o que tem aberto. */
+  'servidor:avisos-perdidos': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
   'sala:atividade': { salaId: string; usuarioId: string; jogo: string | null };
@@ -157,7 +159,8 @@ export interface Anuncios {
   'chat:editada': { salaId: string; mensagem: Mensagem };
   'chat:apagada': { salaId: string; canalId: string | null; mensagemId: number };
   'chat:reacoes': { salaId: string; canalId: string | null; mensagemId: number; reacoes: GrupoDeReacao[] };
-  'chat:lido': { salaId: string; canalId: string };
+  /** A pessoa leu o canal até esta mensagem. O que chegou depois dela continua por ler. */
+  'chat:lido': { salaId: string; canalId: string; mensagemId: number };
   'chat:digitando': { salaId: string; canalId: string | null; usuario: { id: string; usuario: string } };
 
   'perfil:xp': { xp: number; vozSegundos: number; nivel: number };
@@ -180,7 +183,7 @@ export interface Anuncios {
     };
   };
   'voz:saiu': { canalId: string; socketId: string };
-  'voz:estado': { canalId: string; participantes: ParticipanteNaLista[] };
+  'voz:estado': { salaId: string; canalId: string; participantes: ParticipanteNaLista[] };
   'voz:fim': { canalId: string; motivo?: 'outro-aparelho' | 'desconectado'; por?: string };
   'voz:mover': { canal: Pick<LinhaDeCanal, 'id' | 'nome' | 'sala_id' | 'tipo'>; por: string };
   'voz:sinal': { de: string; dados: unknown };

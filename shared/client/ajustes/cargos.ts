@@ -1,4 +1,5 @@
 import type { Cargo } from '../../protocolo/registros.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -35,7 +36,7 @@ function listaDeCargos(tela: Tela): () => void {
   );
   const tabela = el('div', { class: 'tabela' });
   const procurar = busca('Procurar cargos', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     desenhar();
   });
   conteudo.append(
@@ -103,6 +104,7 @@ function listaDeCargos(tela: Tela): () => void {
   function desenharLinha(cargo: Cargo, pode: boolean): HTMLElement {
     const { id, nome, cor, membros } = cargo;
     const abrir = () => irPara('cargos', id);
+    const ver = pode ? 'Editar cargo' : 'Ver cargo';
     const arrasta = pode && procurado === '';
     const linha = el(
       'div',
@@ -118,7 +120,7 @@ function listaDeCargos(tela: Tela): () => void {
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone(pode ? 'Editar cargo' : 'Ver cargo', ICONES.editar, abrir, { 'data-id': `abrir ${id}` }),
+        botaoDeIcone(ver, ICONES.editar, abrir, { 'aria-label': `${ver} ${nome}`, 'data-id': `abrir ${id}` }),
         pode &&
           botaoDeIcone(
             'Mais opções',
@@ -126,7 +128,7 @@ function listaDeCargos(tela: Tela): () => void {
             ({ currentTarget }) => {
               if (currentTarget instanceof HTMLElement) abrirOpcoes(cargo, currentTarget);
             },
-            { 'data-id': `opções ${id}` },
+            { 'aria-label': `Mais opções para o cargo ${nome}`, 'data-id': `opções ${id}` },
           ),
       ),
     );
@@ -153,7 +155,7 @@ function listaDeCargos(tela: Tela): () => void {
       refazer(tabela, [vazio(ESCUDO, 'Nenhum cargo ainda', gerencia ? convite : 'Esta sala não tem cargos.')]);
       return;
     }
-    const achados = cargos.filter(({ nome }) => nome.toLowerCase().includes(procurado));
+    const achados = cargos.filter(({ nome }) => dobrar(nome).includes(procurado));
     refazer(tabela, [
       el(
         'div',

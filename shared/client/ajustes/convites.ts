@@ -47,8 +47,8 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
     if (!(await tentar(pedir('DELETE', `/convites/${codigo}`)))) return;
     aviso('Convite revogado.');
     await carregar();
-    // O botão apertado foi embora com a linha.
-    if (document.activeElement === document.body) (tabela.querySelector('button') ?? convidar).focus();
+    // O botão apertado foi embora com a última linha.
+    if ([document.body, conteudo].some((parte) => parte === document.activeElement)) convidar.focus();
   }
   const desenharLinha = ({ codigo, usos, usos_max: limite, expira_em: expira }: Convite, podeRevogar: boolean) =>
     el(
@@ -60,10 +60,14 @@ export const secaoConvites: Secao = ({ nucleo, salaId, conteudo, detalhe, direit
       el(
         'span',
         { class: 'pessoa-acoes' },
-        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), { 'data-id': `copiar ${codigo}` }),
+        botaoDeIcone('Copiar link', ICONES.link, () => copiar(codigo), {
+          'aria-label': `Copiar link do convite ${codigo}`,
+          'data-id': `copiar ${codigo}`,
+        }),
         podeRevogar &&
           botaoDeIcone('Revogar convite', ICONES.fechar, () => revogar(codigo), {
             class: 'btn-icone nao',
+            'aria-label': `Revogar convite ${codigo}`,
             'data-id': `revogar ${codigo}`,
           }),
       ),

@@ -79,7 +79,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
       el('span', { 'aria-hidden': 'true' }, 'ESC'),
     ),
   );
-  const fundo = el('div', { class: 'aj-tela aj-fundo' }, janela);
+  const fundo = el('div', { class: 'aj-tela aj-fundo', onclose: () => segurar() || fechar() }, janela);
 
   function pintarBarra(): void {
     barra.hidden = !rascunho?.sujo();

@@ -1,5 +1,6 @@
 import type { Cargo, Papel } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
@@ -22,7 +23,7 @@ export const secaoMembros: Secao = (tela) => {
   const tabela = el('div', { class: 'tabela tabela-membros' });
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     mostrar(true);
   });
   conteudo.append(titulo, quantos, el('div', { class: 'aj-topo' }, procurar), tabela);
@@ -123,11 +124,11 @@ export const secaoMembros: Secao = (tela) => {
     if (quantos instanceof HTMLElement) {
       quantos.textContent = `${membros.length} ${membros.length === 1 ? 'pessoa está' : 'pessoas estão'} nesta sala.`;
     }
-    const comFoco = tabela.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id;
+    const comFoco = tabela.querySelector<HTMLElement>('[data-id]:focus')?.dataset.id ?? '';
     const quem = comFoco && membros.find(({ id }) => comFoco.includes(id));
     mostrar();
     // O botão apertado pode ir embora com o cargo: o foco fica na mesma pessoa.
-    if (!quem || document.activeElement !== document.body) return;
+    if (!quem || tabela.querySelector(`[data-id="${CSS.escape(comFoco)}"]`)) return;
     const vizinho = `[data-id="dar ${quem.id}"], [data-id="opções ${quem.id}"]`;
     tabela.querySelector<HTMLElement>(vizinho)?.focus({ preventScroll: true });
   }

@@ -44,7 +44,7 @@ export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos,
     const nova = JSON.stringify([sala.nome, sala.cor, endereco, pode]);
     if (nova === pintada) return;
     pintada = nova;
-    const letras = iniciaisDe(sala.nome, 3);
+    const letras = iniciaisDe(sala.nome);
     const foto = el('img', { alt: '', onerror: () => foto.replaceWith(letras) });
     if (endereco) srcAutenticado(foto, endereco, plataforma.token() ?? undefined, { cache: true });
     imagem.style.setProperty('--avatar-cor', sala.cor);

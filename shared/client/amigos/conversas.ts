@@ -7,7 +7,7 @@ import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
-import { ate } from '../trilha/index.ts';
+import { ate, comPorLer } from '../trilha/index.ts';
 import { guardadas } from './guardadas.ts';
 import { fotoComCartao } from './linha.ts';
 import type { Listas } from './listas.ts';
@@ -18,9 +18,6 @@ interface OpcoesDasConversas {
   abrirPerfil: AbrirPerfil;
   listas: Pick<Listas, 'fechada'>;
 }
-
-const comPorLer = ({ usuario }: PessoaPublica, quantas: number): string =>
-  quantas > 0 ? `${usuario}: ${quantas} ${quantas === 1 ? 'mensagem nova' : 'mensagens novas'}` : usuario;
 
 type Linha = Omit<ConversaDireta, 'ultimaEm'> & { ativa: boolean };
 
@@ -57,9 +54,16 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
         onclick: () => abrir(salaId),
       },
       foto,
-      botao(outro.usuario, null, { class: 'canal-nome', 'aria-label': comPorLer(outro, naoLidas), 'data-id': salaId }),
+      botao(outro.usuario, null, {
+        class: 'canal-nome',
+        'aria-label': comPorLer(outro.usuario, naoLidas),
+        'data-id': salaId,
+      }),
       naoLidas > 0 && el('span', { class: 'contador' }, ate(99, naoLidas)),
-      botaoDeIcone('Fechar conversa', ICONES.fechar, fecharEsta, { 'data-id': `${salaId} fechar` }),
+      botaoDeIcone('Fechar conversa', ICONES.fechar, fecharEsta, {
+        'aria-label': `Fechar conversa com ${outro.usuario}`,
+        'data-id': `${salaId} fechar`,
+      }),
     );
   });
 
@@ -95,7 +99,7 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
       const numero = bolha?.querySelector('.bolha-badge');
       if (!bolha || !numero) continue;
       numero.textContent = ate(99, naoLidas);
-      bolha.ariaLabel = comPorLer(outro, naoLidas);
+      bolha.ariaLabel = comPorLer(outro.usuario, naoLidas);
     }
     arrumar(bolhas, emOrdem);
   }

@@ -10,17 +10,18 @@ import { ligarListas } from './listas.ts';
 import { criarPainel } from './painel.ts';
 
 export interface OpcoesDosAmigos {
-  conversa: Pick<Conversa, 'abrirSala' | 'mostrarInicio'>;
+  conversa: Pick<Conversa, 'abrirSala' | 'mostrarInicio' | 'lendo' | 'lerDeNovo' | 'aoLer'>;
   abrirPerfil: AbrirPerfil;
   /** Liga para um amigo. */
   chamar?: (usuarioId: string) => void;
+  adicionarSala: (evento: MouseEvent) => void;
 }
 
 /** As pessoas de quem usa a página: os amigos no Início, e as conversas diretas ao lado e na trilha. */
-export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: OpcoesDosAmigos) {
+export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar, adicionarSala }: OpcoesDosAmigos) {
   const { pedir, tentar, pagina, casca, ligacao, aviso } = nucleo;
   const { estado } = pagina;
-  const listas = ligarListas(nucleo);
+  const listas = ligarListas(nucleo, conversa);
 
   /** Abre na tela a conversa com alguém, e diz que sala é; nada quando não deu. */
   async function abrirDmCom(usuarioId: string): Promise<string | null> {
@@ -35,7 +36,14 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar }: O
 
   const { amizadesEmDia } = listas;
   const acoes = criarAcoes(nucleo, listas);
-  const { painel, abrirAba } = criarPainel(nucleo, { acoes, abrirDmCom, abrirPerfil, chamar, amizadesEmDia });
+  const { painel, abrirAba } = criarPainel(nucleo, {
+    acoes,
+    abrirDmCom,
+    abrirPerfil,
+    chamar,
+    amizadesEmDia,
+    adicionarSala,
+  });
   const conversas = criarConversas(nucleo, { conversa, abrirPerfil, listas });
 
   const pedidos = el('span', { class: 'contador', hidden: true });

@@ -43,6 +43,7 @@ export function criarLinha(nucleo: Nucleo, { acoes, abrirDmCom, abrirPerfil, cha
     const acao = (dica: string, desenho: string, aoClicar: () => unknown, classe = '') =>
       botaoDeIcone(dica, desenho, aoClicar, {
         class: `btn-icone ${classe}`.trim(),
+        'aria-label': `${dica}: ${usuario}`,
         'data-id': `${id} ${dica}`,
       });
     const conversar = () => abrirDmCom(id);

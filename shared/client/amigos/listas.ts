@@ -1,5 +1,6 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { ConversaDireta, Presenca } from '../../protocolo/rotas.ts';
+import type { Conversa } from '../conversa/index.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { listaViva } from './lista-viva.ts';
@@ -14,20 +15,24 @@ const primeiro = (conversas: Conversas, dm: ConversaDireta): Conversas => [
 ];
 
 /** Quem a pessoa conhece e com quem conversa. Lido a cada conexão; dali em diante, é o que o servidor conta. */
-export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
+export function ligarListas(
+  { pedir, pagina, ligacao }: Nucleo,
+  { lendo, lerDeNovo, aoLer }: Pick<Conversa, 'lendo' | 'lerDeNovo' | 'aoLer'>,
+) {
   const { estado, mudar } = pagina;
   const amizades = listaViva<Amizades>({
     pedir: () => pedir('GET', '/amigos'),
     atual: () => estado.amizades,
     mostrar: (lista) => mudar({ amizades: lista }),
   });
-  /** O que está na tela está lido, mesmo que o servidor ainda não o saiba. */
-  const lidaNaTela = (dm: ConversaDireta) =>
-    dm.naoLidas > 0 && dm.salaId === pagina.salaAtual() ? { ...dm, naoLidas: 0 } : dm;
   const conversas = listaViva<Conversas>({
     pedir: async () => (await pedir('GET', '/dms')).dms,
     atual: () => estado.conversas,
-    mostrar: (lista) => mudar({ conversas: lista.map(lidaNaTela) }),
+    mostrar(lista) {
+      mudar({ conversas: lista });
+      // Uma lista pedida antes de a leitura chegar ao servidor traz de volta o que a pessoa já leu.
+      if (lista.some(({ salaId, naoLidas }) => salaId === pagina.salaAtual() && naoLidas > 0)) lerDeNovo();
+    },
   });
 
   /** Muda uma pessoa em toda lista em que ela está. */
@@ -53,12 +58,17 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
       return dm ? primeiro(lista, { ...dm, ultimaEm, naoLidas: dm.naoLidas + (porLer ? 1 : 0) }) : lista;
     });
   }
-  const ler = (salaId: string) =>
-    conversas.mudar((lista) => lista.map((dm) => (dm.salaId === salaId ? { ...dm, naoLidas: 0 } : dm)));
+  /** As mensagens que esta página contou em cada conversa: uma leitura pode ser de antes das últimas. */
+  const contadas = new Map<string, number[]>();
+  function leu(salaId: string, ate: number): void {
+    const restam = contadas.get(salaId)?.filter((id) => id > ate) ?? [];
+    contadas.set(salaId, restam);
+    conversas.mudar((lista) => lista.map((dm) => (dm.salaId === salaId ? { ...dm, naoLidas: restam.length } : dm)));
+  }
   const tirar = (salaId: string) => conversas.mudar((lista) => lista.filter((dm) => dm.salaId !== salaId));
   const tem = (salaId: string | null) => estado.conversas?.some((dm) => dm.salaId === salaId) ?? false;
 
-  ligacao.aoConectar(() => {
+  ligacao.aoVoltarAOuvir(() => {
     amizades.ler();
     conversas.ler();
   });
@@ -66,12 +76,15 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
   ligacao.ouvir('conta:salas', conversas.ler);
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status, online }) => mudarPessoa(usuarioId, { status, online }));
   ligacao.ouvir('usuario:atualizado', ({ usuario }) => mudarPessoa(usuario.id, usuario));
-  ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) =>
-    chegouEm(salaId, mensagem.usuario_id !== pagina.euId(), mensagem.criado_em),
-  );
-  ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, true));
-  ligacao.ouvir('chat:lido', ({ salaId }) => {
-    if (tem(salaId)) ler(salaId);
+  ligacao.ouvir('dm:mensagem', ({ salaId, mensagem }) => {
+    const { id, usuario_id: autor, canal_id: canalId, criado_em: quando } = mensagem;
+    const porLer = autor !== pagina.euId() && !lendo(salaId, canalId);
+    if (porLer) contadas.set(salaId, [...(contadas.get(salaId) ?? []), id]);
+    chegouEm(salaId, porLer, quando);
+  });
+  ligacao.ouvir('dm:transmissao', ({ salaId }) => chegouEm(salaId, salaId !== pagina.salaAtual()));
+  aoLer(({ salaId, mensagemId }) => {
+    if (!estado.conversas || tem(salaId)) leu(salaId, mensagemId);
   });
   // A conta da outra pessoa acabou, e a conversa com ela.
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
@@ -86,10 +99,6 @@ export function ligarListas({ pedir, pagina, ligacao }: Nucleo) {
       if (!status || status === outro.status || relacaoCom(estado, outro.id) === 'amigo') continue;
       mudarPessoa(outro.id, { status, online: status !== 'offline' });
     }
-  });
-  pagina.observarJa(['detalhe'], () => {
-    const aberta = estado.conversas?.find(({ salaId }) => salaId === pagina.salaAtual());
-    if (aberta && aberta.naoLidas > 0) ler(aberta.salaId);
   });
 
   return {

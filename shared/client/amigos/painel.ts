@@ -1,3 +1,4 @@
+import { dobrar } from '../../regras/texto.ts';
 import { botao } from '../botoes.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -77,14 +78,21 @@ const esqueleto = (): HTMLElement[] =>
 /** Quantas pessoas se desenham de uma vez; as outras vêm logo depois, sem segurar a página. */
 const POR_VEZ = 50;
 
+interface OpcoesDoPainel extends OpcoesDaLinha {
+  amizadesEmDia: () => unknown;
+  adicionarSala: (evento: MouseEvent) => void;
+}
+
 /** Os amigos no Início, em abas. */
-export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEmDia: () => unknown }) {
+export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
   const { pagina, casca, menu } = nucleo;
   const { estado } = pagina;
   let aba: NomeDaAba = 'online';
   let procurado = '';
   let quantas = POR_VEZ;
   let resto = 0;
+  /** Quem ainda não está em nenhuma; nada se diz antes de a lista delas chegar. */
+  let semSalas = false;
 
   const contador = el('span', { class: 'contador', hidden: true });
   const botoes = new Map(
@@ -115,9 +123,11 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
   );
   const linhas = guardadas(criarLinha(nucleo, opcoes));
 
-  function vazio({ simbolo, texto, convida }: Aba['vazio']): HTMLElement {
-    const convite = botao('Adicionar amigo', () => abrirAba('adicionar'), { class: 'btn btn-primario' });
-    return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convite);
+  function vazio({ simbolo, texto, convida, semSalas }: Aba['vazio'] & { semSalas: boolean }): HTMLElement {
+    const amigo = botao('Adicionar amigo', () => abrirAba('adicionar'), { class: 'btn btn-primario' });
+    const sala = botao('Criar uma sala', opcoes.adicionarSala, { class: 'btn btn-fantasma' });
+    const convites = el('div', { class: 'vazio-acoes' }, amigo, semSalas && sala);
+    return el('div', { class: 'vazio' }, el('span', {}, simbolo), el('p', {}, texto), convida === true && convites);
   }
 
   const vazios = guardadas(vazio);
@@ -135,7 +145,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       lista.replaceChildren(...esqueleto());
       return;
     }
-    const achadas = quem(amizades).filter(({ pessoa }) => tagDe(pessoa).toLowerCase().includes(procurado));
+    const achadas = quem(amizades).filter(({ pessoa }) => dobrar(tagDe(pessoa)).includes(procurado));
     titulo.textContent = `${nome} — ${achadas.length}`;
     titulo.hidden = achadas.length === 0;
     const tinhaFoco = lista.contains(document.activeElement);
@@ -148,7 +158,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
     });
     if (comMenu?.isConnected === false) menu.fechar();
     const recado = procurado ? { simbolo: '🔎', texto: 'Ninguém com esse nome.' } : semNinguem;
-    const [novo] = achadas.length === 0 ? vazios([recado], ({ texto }) => texto) : [];
+    const [novo] = achadas.length === 0 ? vazios([{ ...recado, semSalas }], ({ texto }) => texto) : [];
     const antigo = corpo.querySelector('.vazio');
     if (antigo !== novo) {
       antigo?.remove();
@@ -186,7 +196,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
       return;
     }
     const procurar = (texto: string) => {
-      procurado = texto.toLowerCase();
+      procurado = dobrar(texto);
       desenharLista();
     };
     corpo.replaceChildren(busca('Buscar', procurar, 'Buscar amigos'), titulo, lista);
@@ -206,6 +216,11 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDaLinha & { amizadesEm
     if (!naTela()) return;
     pintarAbas();
     desenharLista();
+  });
+  pagina.observar(['salas'], () => {
+    if (semSalas === (estado.salas.length === 0)) return;
+    semSalas = !semSalas;
+    if (naTela()) desenharLista();
   });
   pagina.observarJa(['abaDoInicio'], () => {
     painel.hidden = estado.abaDoInicio !== 'amigos';

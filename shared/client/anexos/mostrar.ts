@@ -12,6 +12,7 @@ import { previaLocal } from './enviar.ts';
 const VALIDADE_MS = 30 * 24 * 60 * 60 * 1000;
 const DIA = new Intl.DateTimeFormat('pt-BR', { day: '2-digit', month: '2-digit', year: 'numeric' });
 const KB = 1024;
+const EM_MB = new Intl.NumberFormat('pt-BR', { minimumFractionDigits: 1, maximumFractionDigits: 1 });
 
 const ICONES_POR_EXTENSAO: Record<string, string> = {
   ...{ zip: '🗜️', rar: '🗜️', '7z': '🗜️', xls: '📊', xlsx: '📊', ppt: '📽️', pptx: '📽️' },
@@ -23,7 +24,7 @@ export const iconeDoArquivo = (nome: string): string =>
 
 export function bytesLegiveis(bytes: number): string {
   if (bytes < KB) return `${bytes} B`;
-  return bytes < KB * KB ? `${Math.round(bytes / KB)} KB` : `${(bytes / KB / KB).toFixed(1)} MB`;
+  return bytes < KB * KB ? `${Math.round(bytes / KB)} KB` : `${EM_MB.format(bytes / KB / KB)} MB`;
 }
 
 export const textoValidade = (criadoEm: number | null | undefined): string =>

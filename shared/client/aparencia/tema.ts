@@ -6,7 +6,10 @@ export const CHAVE = 'quorbel.tema';
 /** O que a raiz da página tinha por último. `public/js/tema.ts` o repõe antes do primeiro desenho. */
 const PINTADO = 'quorbel.tema.pintado';
 
-const PROPRIEDADES = ['--tema-cor', '--tema-tinta', '--no-roxo', '--anim-1', '--anim-2', '--anim-3'];
+const PROPRIEDADES = [
+  ...['--tema-cor', '--tema-destaque', '--tema-cheio', '--tema-forte', '--tema-tinta', '--no-roxo'],
+  ...['--anim-1', '--anim-2', '--anim-3'],
+];
 const raiz = document.documentElement;
 
 const lerEscolha = () => arrumarEscolha(lerLocal<Partial<EscolhaDeTema>>(CHAVE, {}));

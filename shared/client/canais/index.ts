@@ -3,7 +3,7 @@ import type { Conversa } from '../conversa/index.ts';
 import { el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { ate, type Trilha } from '../trilha/index.ts';
+import { ate, comPorLer, type Trilha } from '../trilha/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { marcarCanal, prepararCategorias } from './categorias.ts';
 import { ligarArrastoNaVoz } from './mover.ts';
@@ -31,13 +31,12 @@ export function ligarCanais(
   casca.corpoDaLateral.append(lugar);
   ligarArrastoNaVoz(nucleo, lugar);
 
-  const porLer = ({ sala_id: salaId, id }: Canal) =>
-    id === estado.canalAtual ? 0 : trilha.naoLidasDoCanal(salaId, id);
+  const porLer = ({ sala_id: salaId, id }: Canal) => trilha.naoLidasDoCanal(salaId, id);
 
   const desenharTopico = (topico: Canal) =>
     itemDoTopico(topico, {
       ativo: topico.id === estado.canalAtual,
-      novas: porLer(topico) > 0 ? ate(99, porLer(topico)) : '',
+      porLer: porLer(topico),
       aoAbrir: () => conversa.abrirCanal(topico.id),
       aoExcluir: () => excluirTopico(nucleo, topico),
     });
@@ -65,6 +64,9 @@ export function ligarCanais(
       el('span', { class: 'canal-nome', title: canal.nome }, canal.nome),
     );
     marcarCanal(linha, canal);
+    // Só pelo desenho não se ouve que este botão abre o microfone.
+    const marcas = [...linha.querySelectorAll('[role="img"]')].map(({ ariaLabel }) => ariaLabel);
+    linha.ariaLabel = comPorLer([canal.nome, deVoz && 'canal de voz', ...marcas].filter(Boolean).join(', '), naoLidas);
     if (naoLidas > 0) linha.append(el('span', { class: 'contador' }, ate(99, naoLidas)));
     return mexer.comOpcoes(linha, canal);
   }

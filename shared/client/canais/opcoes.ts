@@ -32,9 +32,11 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
       pagina.posso('gerenciar_canais')
         ? [
             botaoDeIcone('Criar canal nesta categoria', ICONES.novo, () => criar('texto', categoria.id), {
+              'aria-label': `Criar canal na categoria ${categoria.nome}`,
               'data-id': `criar ${categoria.id}`,
             }),
             botaoDeIcone('Editar categoria', ICONES.mais, () => editarCategoria(categoria), {
+              'aria-label': `Editar categoria ${categoria.nome}`,
               'data-id': `opções ${categoria.id}`,
             }),
           ]
@@ -46,7 +48,10 @@ export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
             'div',
             { class: 'com-opcoes' },
             linha,
-            botaoDeIcone('Opções do canal', ICONES.mais, () => editarCanal(canal), { 'data-id': `opções ${canal.id}` }),
+            botaoDeIcone('Opções do canal', ICONES.mais, () => editarCanal(canal), {
+              'aria-label': `Opções de ${canal.nome}`,
+              'data-id': `opções ${canal.id}`,
+            }),
           )
         : linha,
   };

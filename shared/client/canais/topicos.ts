@@ -3,6 +3,7 @@ import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { ate, comPorLer } from '../trilha/index.ts';
 import { campoTexto, confirmar, modal } from '../ui/index.ts';
 
 const NOME_MAX = 40;
@@ -63,14 +64,14 @@ export async function excluirTopico({ pedir, tentar }: Nucleo, { id, nome }: Can
 
 export interface OpcoesDoTopico {
   ativo: boolean;
-  /** Quantas mensagens por ler, já como se mostra; vazio quando não há nenhuma. */
-  novas: string;
+  /** Quantas mensagens por ler. */
+  porLer: number;
   aoAbrir: () => void;
   aoExcluir: () => void;
 }
 
 /** Um tópico na lista, embaixo do canal dele. */
-export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }: OpcoesDoTopico): HTMLElement {
+export function itemDoTopico(topico: Canal, { ativo, porLer, aoAbrir, aoExcluir }: OpcoesDoTopico): HTMLElement {
   return el(
     'div',
     { class: 'canal canal-topico' },
@@ -78,16 +79,18 @@ export function itemDoTopico(topico: Canal, { ativo, novas, aoAbrir, aoExcluir }
       'button',
       {
         type: 'button',
-        class: ['linha item', ativo && 'ativa', novas && 'nao-lida'].filter(Boolean).join(' '),
+        class: ['linha item', ativo && 'ativa', porLer > 0 && 'nao-lida'].filter(Boolean).join(' '),
         title: `Tópico: ${topico.nome}`,
+        'aria-label': comPorLer(`${topico.nome}, tópico`, porLer),
         'data-id': topico.id,
         'aria-current': ativo && 'true',
         onclick: aoAbrir,
       },
       el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, '🧵'),
       el('span', { class: 'nome' }, topico.nome),
-      novas !== '' && el('span', { class: 'contador' }, novas),
+      porLer > 0 && el('span', { class: 'contador' }, ate(99, porLer)),
     ),
-    topico.gerenciar && botaoDeIcone('Excluir tópico', ICONES.fechar, aoExcluir),
+    topico.gerenciar &&
+      botaoDeIcone('Excluir tópico', ICONES.fechar, aoExcluir, { 'aria-label': `Excluir tópico ${topico.nome}` }),
   );
 }

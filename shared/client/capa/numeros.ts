@@ -37,7 +37,10 @@ function contar(elemento: HTMLElement, de: number, ate: number): void {
   requestAnimationFrame(passo);
 }
 
-/** Os números da comunidade. Enquanto não vêm, a seção deles não existe; depois, uma falha deixa os últimos. */
+/**
+ * Os números da comunidade. O lugar deles já está na página quando chegam, e nada anda; se não vêm, a página se fecha
+ * sobre ele; e depois uma falha deixa os últimos.
+ */
 export function ligarNumeros(servidor: string): void {
   const secao = porId('numeros');
   const [lugarDoGrafico, semana] = [porId('grafico'), porId('semana')];
@@ -51,9 +54,10 @@ export function ligarNumeros(servidor: string): void {
 
   async function carregar(): Promise<void> {
     const resposta = await fetch(`${servidor}/api/estatisticas`, { credentials: 'same-origin' });
-    if (!resposta.ok) return;
+    if (!resposta.ok) throw new Error(`HTTP ${resposta.status}`);
     const resumo: ResumoDeEstatisticas = await resposta.json();
     secao.hidden = false;
+    secao.classList.remove('esperando');
     for (const mostrado of mostrados) {
       const novo = Number(resumo[mostrado.campo]) || 0;
       contar(mostrado.elemento, mostrado.valor, novo);
@@ -68,7 +72,10 @@ export function ligarNumeros(servidor: string): void {
     if (contasPorDia?.length > 0) porId('contas').replaceChildren(...barras(contasPorDia));
     semana.hidden = !desenharSemana(resumo);
   }
-  const tentar = () => carregar().catch(() => {});
+  const tentar = () =>
+    carregar().catch(() => {
+      secao.hidden = secao.classList.contains('esperando');
+    });
   tentar();
   setInterval(() => document.visibilityState === 'visible' && tentar(), DE_NOVO_MS);
 }

@@ -2,7 +2,7 @@ import type { Comentario } from '../../protocolo/comunidade.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import { srcAutenticado } from '../imagens.ts';
+import { semEsticar, srcAutenticado } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
 import { comTeclado, prenderTeclado } from '../ui/index.ts';
 import { cabecaDoPost, quem } from './autor.ts';
@@ -53,6 +53,7 @@ export function abrirFolha(
       title: 'Clique para ver em resolução máxima',
       draggable: 'false',
     });
+    semEsticar(foto);
     comTeclado(foto, () => verFoto(nucleo, post));
     srcAutenticado(foto, fotoUrl(plataforma, post), token, { cache: true });
     if (post.original && !matchMedia(ESTREITA).matches) {
@@ -124,7 +125,7 @@ export function abrirFolha(
       pe,
     ),
   );
-  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}` }, folha);
+  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}`, onclose: fechar }, folha);
 
   function fechar(): void {
     if (vigia.signal.aborted) return;

@@ -2,13 +2,15 @@ import type { Canal } from '../../protocolo/registros.ts';
 import { falha, type Resultado } from '../../protocolo/resultado.ts';
 import type { DetalheDaSala, TrechoDaConversa } from '../../protocolo/rotas.ts';
 import type { EstadoDaSalaAberta } from '../../protocolo/tempo-real.ts';
-import { textoDaFalha } from '../api.ts';
+import { ErroApi, textoDaFalha } from '../api.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
 import type { AbaDoInicio } from '../nucleo/estado.ts';
+import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { CanalAberto } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Caixa } from './escrever/caixa.ts';
+import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
 import type { PresencaNaSala } from './presenca.ts';
 
@@ -16,6 +18,8 @@ const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean
   canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
 
 interface ComoAbrir {
+  /** O canal em que se entra; sem ele, ou sem poder entrar nele, o padrão da sala. */
+  canalId?: string | null;
   /** Uma sala que não abre mais não é novidade para quem não a pediu agora. */
   silencioso?: boolean;
   /** O detalhe, se já foi pedido. */
@@ -25,6 +29,7 @@ interface ComoAbrir {
 export interface PecasDaConversa {
   diarios: Diarios;
   lista: ControleDoChat;
+  lidos: Lidos;
   canal: CanalAberto;
   presenca: PresencaNaSala;
   caixa: Caixa;
@@ -34,7 +39,10 @@ export interface PecasDaConversa {
  * Qual conversa está na tela. O que já se viu dela aparece na hora, e a resposta do servidor troca só o que
  * mudou; uma resposta que chega depois de a pessoa ir para outro lugar não vale mais.
  */
-export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, presenca, caixa }: PecasDaConversa) {
+export function criarConversaAberta(
+  nucleo: Nucleo,
+  { diarios, lista, lidos, canal, presenca, caixa }: PecasDaConversa,
+) {
   const { api, pagina, ligacao, cache, aviso, plataforma, carregarSalas } = nucleo;
   const { estado, salaAtual, mudar } = pagina;
   let aberturas = 0;
@@ -81,11 +89,18 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     if (salaId) cache.guardarTela(salaId, estado.detalhe);
   }
 
-  /** Desenha uma sala que não estava na tela. */
-  function mostrarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa | null): void {
-    canal.abrir(detalhe.canalPadrao, { detalhe, ...presenca.em(detalhe) });
+  /** Desenha uma sala que não estava na tela. `trecho` é do canal padrão dela; `guardada`, o que já se tinha visto. */
+  function mostrarSala(
+    detalhe: CascaDaSala,
+    trecho: TrechoDaConversa | null,
+    { pedido, guardada }: { pedido: string | null; guardada: boolean },
+  ): void {
+    const canalId = daParaEntrar(detalhe.canais, pedido) ? pedido : detalhe.canalPadrao;
+    canal.abrir(canalId, { detalhe, ...presenca.em(detalhe) });
     plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
-    if (trecho) canal.mostrar(trecho);
+    const padrao = canalId === detalhe.canalPadrao;
+    const conhecido = padrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
+    if (conhecido) canal.mostrar(conhecido, { guardado: guardada || !padrao });
     else lista.esqueleto();
     caixa.focar();
   }
@@ -97,7 +112,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
   }
 
   /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
-  function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa, canalDoCache: string | null): void {
+  function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa): void {
     const aberto = estado.canalAtual;
     if (daParaEntrar(detalhe.canais, aberto)) mudar({ detalhe });
     else {
@@ -106,8 +121,6 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       herdarTexto(aberto);
     }
     if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
-    // Outro canal que a própria pessoa abriu já pediu o trecho dele.
-    else if (aberto && aberto === canalDoCache) canal.carregar(aberto);
   }
 
   /** Os canais, as pessoas e os direitos que mudaram sem que esta página soubesse. */
@@ -115,8 +128,9 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const salaId = salaAtual();
     if (!salaId) return;
     mudouNoCaminho = false;
-    const detalhe = await api.abrirSala(salaId).catch(() => null);
-    if (!detalhe || salaId !== salaAtual()) return;
+    const aindaAberta = () => salaId === salaAtual();
+    const detalhe = await insistir(() => api.abrirSala(salaId), aindaAberta).catch(() => null);
+    if (!detalhe || !aindaAberta()) return;
     if (mudouNoCaminho) return acertarSala();
     mudar({ detalhe });
     if (!daParaEntrar(detalhe.canais, estado.canalAtual)) await abrirCanal(detalhe.canalPadrao);
@@ -132,7 +146,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
 
   async function abrirSala(
     salaId: string,
-    { silencioso = false, detalhe: jaPedido }: ComoAbrir = {},
+    { canalId = null, silencioso = false, detalhe: jaPedido }: ComoAbrir = {},
   ): Promise<boolean> {
     const vez = ++aberturas;
     const outra = salaId !== estado.pedida;
@@ -144,27 +158,44 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
     const guardada = outra ? cache.sala(salaId) : null;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
-      mostrarSala(detalhe, mensagens && { mensagens, lidaAte });
+      mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true });
     } else if (outra) lista.esqueleto();
     const canalDoCache = estado.canalAtual;
+    const pedir = () => {
+      const pedido = jaPedido ?? api.abrirSala(salaId);
+      jaPedido = undefined;
+      mudouNoCaminho = false;
+      return pedido;
+    };
+    const avisarDemora = () => {
+      if (!silencioso && salaId !== salaAtual()) aviso(textoDaFalha(null), true);
+    };
 
     try {
-      mudouNoCaminho = false;
       esperando = vez;
-      const { mensagens, lidaAte, ...detalhe } = await (jaPedido ?? api.abrirSala(salaId)).finally(() => {
+      const aberta = await insistir(pedir, () => vez === aberturas, avisarDemora).finally(() => {
         if (esperando === vez) esperando = 0;
       });
-      if (vez !== aberturas) return false;
+      if (!aberta || vez !== aberturas) return false;
+      const { mensagens, lidaAte, ...detalhe } = aberta;
       marcaLida = detalhe.marca;
       const trecho = { mensagens: diario.atualizar(mensagens, detalhe.canalPadrao), lidaAte };
-      if (salaId === salaAtual()) atualizarSala(detalhe, trecho, canalDoCache);
-      else mostrarSala(detalhe, trecho);
+      if (detalhe.canalPadrao) lidos.conferir(trecho, { salaId, canalId: detalhe.canalPadrao });
+      const jaEstava = salaId === salaAtual();
+      if (jaEstava) atualizarSala(detalhe, trecho);
+      else mostrarSala(detalhe, trecho, { pedido: canalId, guardada: false });
       cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (mudouNoCaminho) acertarSala();
       acertarAoEntrar();
+      // Com a sala só vem o trecho do canal padrão. Um que a própria pessoa abriu nisso já pediu o dele.
+      const aberto = estado.canalAtual;
+      if (aberto && aberto !== detalhe.canalPadrao && (!jaEstava || aberto === canalDoCache)) {
+        await canal.carregar(aberto, { comparar: true });
+      }
       return true;
     } catch (erro) {
-      if (vez !== aberturas) return false;
+      // Sem sessão não se sabe da sala, e a página já está a caminho do login.
+      if (vez !== aberturas || (erro instanceof ErroApi && erro.status === 401)) return false;
       cache.esquecer(salaId);
       if (!silencioso) aviso(textoDaFalha(erro), true);
       await carregarSalas().catch(() => {});
@@ -207,7 +238,7 @@ export function criarConversaAberta(nucleo: Nucleo, { diarios, lista, canal, pre
       return;
     }
     const guardado = cache.canal(salaId, canalId);
-    if (guardado) canal.mostrar(guardado);
+    if (guardado) canal.mostrar(guardado, { guardado: true });
     else lista.esqueleto();
     herdarTexto(daParaEntrar(detalhe.canais, antes) ? null : antes);
     await canal.carregar(canalId, { comparar: guardado !== null });

@@ -10,11 +10,13 @@ import type { Diarios } from './diario.ts';
 import type { Rascunhos } from './escrever/rascunhos.ts';
 import type { Compositor } from './escrever/resposta-ou-edicao.ts';
 import type { RodapeDoChat } from './escrever/rodape.ts';
+import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
 
 export interface PecasDoCanal {
   diarios: Diarios;
   lista: ControleDoChat;
+  lidos: Lidos;
   compositor: Compositor;
   rodape: RodapeDoChat;
   rascunhos: Rascunhos;
@@ -24,29 +26,38 @@ export interface PecasDoCanal {
 /** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
 export function criarCanalAberto(
   { api, pagina, ligacao, cache, aviso }: Nucleo,
-  { diarios, lista, compositor, rodape, rascunhos, anexo }: PecasDoCanal,
+  { diarios, lista, lidos, compositor, rodape, rascunhos, anexo }: PecasDoCanal,
 ) {
   const { salaAtual, canalAtual } = pagina;
 
-  function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false } = {}): void {
+  /** `guardado` é o que já se tinha visto do canal; a resposta do servidor ainda vem. */
+  function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false, guardado = false } = {}): void {
     const ultima = mensagens.at(-1)?.id ?? 0;
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
-    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte);
+    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
+    else lista.confirmar();
   }
 
   /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */
   async function carregar(canalId: string, { comparar = false } = {}): Promise<void> {
     const salaId = salaAtual();
     if (!salaId) return;
+    const aindaAberto = () => canalId === canalAtual();
     const diario = diarios.abrir(salaId);
     try {
-      const { mensagens, lidaAte } = await api.canal(salaId, canalId);
-      if (canalId !== canalAtual()) return;
-      const atual = { mensagens: diario.atualizar(mensagens, canalId), lidaAte };
+      const resposta = await insistir(
+        () => api.canal(salaId, canalId),
+        aindaAberto,
+        () => aviso(textoDaFalha(null), true),
+      );
+      if (!resposta || !aindaAberto()) return;
+      const { lidaAte } = resposta;
+      const atual = { mensagens: diario.atualizar(resposta.mensagens, canalId), lidaAte };
       cache.guardarCanal(salaId, canalId, atual.mensagens, lidaAte);
+      lidos.conferir(atual, { salaId, canalId });
       mostrar(atual, { comparar });
     } catch (erro) {
-      if (canalId === canalAtual()) aviso(textoDaFalha(erro), true);
+      if (aindaAberto()) aviso(textoDaFalha(erro), true);
     } finally {
       diario.fechar();
     }
@@ -63,15 +74,16 @@ export function criarCanalAberto(
     devolver: rascunhos.devolver,
     /** O canal de antes sumiu: falso quando nada que ia para ele ficou na caixa, nem texto, nem arquivo. */
     herdar: (de: string): boolean => rascunhos.herdar(de) || anexo.enviando() || anexo.pronto(),
-    /** O que está na tela conta como lido, e o que a pessoa escrevia espera por ela. */
+    /** O que a pessoa escrevia, e até onde leu, espera por ela. */
     deixar(): void {
       const [salaId, canalId] = [salaAtual(), canalAtual()];
+      lista.largarVisita(canalId);
       rodape.limpar();
       compositor.cancelar();
       if (!salaId || !canalId) return;
       rascunhos.guardar(canalId);
       const mensagens = lista.ultimas(MENSAGENS_POR_CANAL);
-      if (mensagens) cache.guardarCanal(salaId, canalId, mensagens, mensagens.at(-1)?.id ?? null);
+      if (mensagens) cache.guardarCanal(salaId, canalId, mensagens, lista.lidaAte());
     },
     /**
      * Depois de uma queda, acerta o que está na tela com o que o canal tem agora. `conhecidas` é o que estava nela
@@ -92,6 +104,7 @@ export function criarCanalAberto(
       if (!resposta || !aindaAberto() || !lista.ultimas(1)) return;
 
       const mensagens = diario.atualizar(resposta.mensagens, canalId);
+      lidos.conferir({ ...resposta, mensagens }, { salaId, canalId });
       const ids = new Set(mensagens.map(({ id }) => id));
       if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
         lista.abrir(mensagens, resposta.lidaAte);

@@ -20,14 +20,14 @@ import { criarRodapeDoChat } from './escrever/rodape.ts';
 import { criarSugestoesDeComandos } from './escrever/sugestoes.ts';
 import { criarAcoesDoChat } from './mensagens/acoes.ts';
 import { criarBarra } from './mensagens/barra.ts';
+import { acompanharODia, horaDaMensagem } from './mensagens/hora.ts';
 import { criarLeitura } from './mensagens/leitura.ts';
+import { criarLidos } from './mensagens/lidos.ts';
 import { controleChat } from './mensagens/lista.ts';
 import { type CartaoDoTexto, criarMensagem, pintarMensagem } from './mensagens/mensagem.ts';
 import { apagaram, autorMudou, chegou, mudou, reagiram } from './mensagens/mudancas.ts';
 import { ligarPresenca } from './presenca.ts';
 import { criarVazio } from './vazio.ts';
-
-const HORA = new Intl.DateTimeFormat('pt-BR', { hour: '2-digit', minute: '2-digit' });
 
 /** A conversa aberta: o que se lê, o que se escreve, e ir de uma a outra. */
 export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
@@ -60,6 +60,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     vazio: () => vazio,
     aoVoltarAoPresente: () => aberta.abrirCanal(canalAtual() ?? ''),
   });
+  acompanharODia(chat, lista.crescer);
   const rodape = criarRodapeDoChat({
     antesDe: formulario,
     entrada,
@@ -97,7 +98,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const opcoesDaMensagem = {
     cartoes,
     avatar,
-    hora: (ms: number) => HORA.format(ms),
+    hora: horaDaMensagem,
     acoes,
     nucleo,
     crescer: lista.crescer,
@@ -108,8 +109,9 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     },
   };
 
-  const canal = criarCanalAberto(nucleo, { diarios, lista, compositor, rodape, rascunhos, anexo });
-  const aberta = criarConversaAberta(nucleo, { diarios, lista, canal, presenca, caixa });
+  const lidos = criarLidos(ligacao);
+  const canal = criarCanalAberto(nucleo, { diarios, lista, lidos, compositor, rodape, rascunhos, anexo });
+  const aberta = criarConversaAberta(nucleo, { diarios, lista, lidos, canal, presenca, caixa });
   const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta, devolverTexto } = aberta;
   const envio = criarEnvio(nucleo, { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha });
 
@@ -144,10 +146,16 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.ouvir('chat:digitando', rodape.digitando);
   ligacao.ouvir('musica:carregando', rodape.carregando);
-  ligacao.aoConectar(async () => {
-    if (!estado.eu) return;
-    await aberta.voltar();
-    await envio.conferir();
+  let quedas = 0;
+  ligacao.aoCair(() => {
+    quedas++;
+    lista.faltar(true);
+  });
+  ligacao.aoVoltarAOuvir(async () => {
+    const ate = quedas;
+    if (estado.eu) await aberta.voltar();
+    if (ate === quedas) lista.faltar(false);
+    if (estado.eu) await envio.conferir();
   });
   ligacao.aoConectar(leitura.soltar);
   pagina.observarJa(['pedida', 'canalAtual'], leitura.soltar);
@@ -162,11 +170,23 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     abrirCanal,
     mostrarInicio,
     esquecerSala,
+    /** Se a pessoa lê este canal agora: o que chega nele não fica por ler. */
+    lendo: (salaId: string, canalId: string) => salaId === salaAtual() && canalId === canalAtual() && lista.lendo(),
+    lerDeNovo: lista.lerDeNovo,
+    /** Um canal está lido, neste aparelho ou noutro. */
+    aoLer: lidos.aoLer,
     fixar: acoes.fixar,
     /** Um recurso ligado depois também põe o seu cartão nas mensagens. */
     reconhecer: (cartao: CartaoDoTexto) => void cartoes.push(cartao),
+    /** Abre uma conversa para ver o que há de novo nela. A que já está na tela vai até o fim. */
+    async verNovas({ salaId, canalId }: { salaId: string; canalId: string | null }): Promise<void> {
+      if (salaId !== estado.pedida || !canalAtual()) await abrirSala(salaId, { canalId });
+      else if (canalId && canalId !== canalAtual()) await abrirCanal(canalId);
+      else lista.irAoFim();
+    },
     async irParaMensagem({ id, sala_id: salaId, canal_id: canalId }: Mensagem): Promise<void> {
-      if (salaId !== salaAtual() && !(await abrirSala(salaId))) return;
+      lista.visitar(canalId);
+      if (salaId !== salaAtual() && !(await abrirSala(salaId, { canalId }))) return;
       if (canalId !== canalAtual()) await abrirCanal(canalId);
       if (lista.destacar(id)) return;
       try {

@@ -30,17 +30,24 @@ export function ligarDoacoes(nucleo: Nucleo, caminhos: Caminhos = {}) {
   );
 
   let totalAgradecido = 0;
-  const obrigados = criarFila(async (_: 'obrigado') => {
-    // Lida só agora: enquanto esta esperava a vez, outra pode ter chegado.
+  const porAgradecer = () => {
     const doacao = pagina.estado.eu?.porAgradecer;
-    if (!doacao || doacao.resumo.centavos <= totalAgradecido) return null;
-    const { agradecer } = await comFolha(import('./obrigado.ts'));
-    totalAgradecido = doacao.resumo.centavos;
-    pedir('POST', '/doacoes/agradecidas').catch(() => {});
-    return agradecer(doacao, caminhos);
+    return doacao && doacao.resumo.centavos > totalAgradecido ? doacao : null;
+  };
+  const obrigados = criarFila({
+    async preparar(_: 'obrigado') {
+      const tela = await comFolha(import('./obrigado.ts'));
+      // Lida só agora: enquanto esta esperava a vez, outra pode ter chegado.
+      const doacao = porAgradecer();
+      return doacao && tela.agradecer(doacao, caminhos);
+    },
+    aoVerTodos() {
+      totalAgradecido = porAgradecer()?.resumo.centavos ?? totalAgradecido;
+      pedir('POST', '/doacoes/agradecidas').catch(() => {});
+    },
   });
-  const agradecer = async () => {
-    if (pagina.estado.eu?.porAgradecer) await obrigados.por('obrigado');
+  const agradecer = () => {
+    if (porAgradecer()) obrigados.por('obrigado');
   };
   ligacao.ouvir('doacao:confirmada', ({ usuario }) => pagina.mudar({ eu: usuario }));
 

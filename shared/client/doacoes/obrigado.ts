@@ -6,7 +6,7 @@ import type { AcaoDoModal, OpcoesDoModal } from '../ui/index.ts';
 import type { Caminhos } from './caminhos.ts';
 import { jornada } from './jornada.ts';
 
-const ESCONDER = 'Dá para esconder a tag quando quiser, no 💜 da barra de salas.';
+const ESCONDER = 'Dá para esconder a tag quando quiser, em "Apoie o Quorbel".';
 
 /** A doação chegou. É o único lugar em que o dinheiro comemora. */
 export function agradecer(

@@ -9,7 +9,11 @@ import { colorir } from './cores.ts';
 import { caminho, falta, meta, quando } from './textos.ts';
 
 /** O evento que está rolando: a regra, o prêmio na foto da pessoa e o quanto ela já fez. */
-export function abrirEvento(nucleo: Nucleo, evento: Evento, gerenciar: () => void): void {
+export function abrirEvento(
+  nucleo: Nucleo,
+  evento: Evento,
+  { gerenciar, aoFechar }: { gerenciar: () => void; aoFechar?: () => void },
+): void {
   const { pagina } = nucleo;
   const { estado } = pagina;
   const { nome, descricao, enfeite, icone, fim, minutos } = evento;
@@ -75,6 +79,9 @@ export function abrirEvento(nucleo: Nucleo, evento: Evento, gerenciar: () => voi
         : []),
       { texto: 'Fechar', aoClicar: (fechar) => fechar() },
     ],
-    aoFechar: parar,
+    aoFechar() {
+      parar();
+      aoFechar?.();
+    },
   });
 }

@@ -4,7 +4,7 @@ import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { abridor, comFolha } from '../tela-a-pedido.ts';
-import { criarFila, esperarSossego } from '../ui/index.ts';
+import { anunciar, criarFila } from '../ui/index.ts';
 import { colorir } from './cores.ts';
 import { criarEspera, MAX_ESPERA } from './espera.ts';
 import { quando } from './textos.ts';
@@ -68,33 +68,38 @@ export function ligarEventos(nucleo: Nucleo) {
     () => import('./painel.ts'),
     ({ abrirPainelDeEventos }) => abrirPainelDeEventos(nucleo, { recarregar }),
   );
-  const mostrar = abridor(
-    nucleo,
-    () => import('./evento.ts'),
-    ({ abrirEvento }) => {
-      const evento = rolando();
-      if (!evento) return;
-      gravarTextoLocal(chaveVisto(evento), '1');
-      abrirEvento(nucleo, evento, gerenciar);
-    },
-  );
+  const buscarTela = () => import('./evento.ts');
+  function mostrarCom({ abrirEvento }: Awaited<ReturnType<typeof buscarTela>>, evento: Evento, aoFechar?: () => void) {
+    gravarTextoLocal(chaveVisto(evento), '1');
+    abrirEvento(nucleo, evento, { gerenciar, aoFechar });
+  }
+  const mostrar = abridor(nucleo, buscarTela, (tela) => {
+    const evento = rolando();
+    if (evento) mostrarCom(tela, evento);
+  });
   async function abrir(): Promise<void> {
     if (rolando()) await mostrar();
     else if (estado.eu?.fundador) await gerenciar();
     else aviso('Nenhum evento rolando agora.');
   }
 
-  const premios = criarFila(async (ganho: PremioDoEvento) => {
-    const { premio } = await comFolha(import('./premio.ts'));
-    // Só depois de haver com que anunciar, senão uma rede ruim some com o anúncio.
-    pedir('POST', '/eventos/premios/vistos').catch(() => {});
-    const borda = especialPorId(ganho.premio);
-    return borda ? premio(nucleo, ganho, borda) : null;
+  const premios = criarFila({
+    async preparar(ganho: PremioDoEvento) {
+      const { premio } = await comFolha(import('./premio.ts'));
+      const borda = especialPorId(ganho.premio);
+      return borda ? premio(nucleo, ganho, borda) : null;
+    },
+    aoVerTodos: () => pedir('POST', '/eventos/premios/vistos').catch(() => {}),
   });
+  /** O evento se mostra sozinho uma vez por aparelho. */
+  const porVer = () => {
+    const evento = rolando();
+    return evento && lerTextoLocal(chaveVisto(evento)) === null ? evento : null;
+  };
 
   let iniciado = false;
   // Durante uma queda não se ouve nada.
-  ligacao.aoConectar(async () => {
+  ligacao.aoVoltarAOuvir(async () => {
     if (!iniciado) return;
     await recarregar();
     premios.porGuardados(estado.evento.premiosNovos);
@@ -111,16 +116,17 @@ export function ligarEventos(nucleo: Nucleo) {
   });
 
   return {
-    /** Com a conta já conhecida: o evento se mostra sozinho uma vez por aparelho, e por cima vem o que se ganhou fora. */
-    async iniciar(): Promise<void> {
+    /** Com a conta já conhecida. O que se ganhou fora vem antes do que há para ver. */
+    iniciar(): void {
       iniciado = true;
       aplicar(estado.eu?.evento ?? null);
-      const evento = rolando();
-      if (evento && lerTextoLocal(chaveVisto(evento)) === null) {
-        await esperarSossego();
-        await mostrar();
-      }
-      await premios.porGuardados(estado.evento.premiosNovos);
+      premios.porGuardados(estado.evento.premiosNovos);
+      if (!porVer()) return;
+      anunciar(async () => {
+        const tela = await comFolha(buscarTela());
+        const evento = porVer();
+        return evento && ((aoFechar) => mostrarCom(tela, evento, aoFechar));
+      });
     },
   };
 }

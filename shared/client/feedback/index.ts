@@ -2,7 +2,7 @@ import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { esperarSossego, modal } from '../ui/index.ts';
+import { anunciar, modal, type OpcoesDoModal } from '../ui/index.ts';
 
 const LAMPADA = svgIcone(
   '<path d="M9.5 17.5h5M10 20.5h4M8.5 14.5a5.5 5.5 0 1 1 7 0c-.7.6-1 1.3-1 2.2v.8h-5v-.8c0-.9-.3-1.6-1-2.2z"/>',
@@ -40,15 +40,15 @@ export function ligarFeedback(nucleo: Nucleo): void {
   ligacao.ouvir('feedback:novos', ({ novos }) => {
     if (estado.eu) mudar({ eu: { ...estado.eu, feedbacksNovos: novos } });
   });
-  ligacao.ouvir('feedback:parceiro', async ({ usuario }) => {
+  ligacao.ouvir('feedback:parceiro', ({ usuario }) => {
     const ganhou = usuario.parceiro && !estado.eu?.parceiro;
     mudar({ eu: usuario });
     if (!ganhou) return;
-    await esperarSossego();
-    modal({
+    const dialogo: OpcoesDoModal = {
       titulo: '🤝 Você agora é Feedback Parceiro!',
       sub: 'O criador do Quorbel leu e gostou do seu feedback. A tag Feedback Parceiro já aparece ao lado do seu nome para todo mundo. Obrigado por ajudar!',
       acoes: [{ texto: 'Fechar', classe: 'btn-primario', aoClicar: (fechar) => fechar() }],
-    });
+    };
+    anunciar(async () => (aoFechar) => modal({ ...dialogo, aoFechar }));
   });
 }

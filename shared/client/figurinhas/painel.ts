@@ -58,6 +58,7 @@ export async function abrirFigurinhas(
     if (!podeGerenciar) return item;
     const tirar = botaoDeIcone('Apagar esta figurinha da sala', ICONES.fechar, () => apagar(figurinha), {
       class: 'figurinha-apagar',
+      'aria-label': `Apagar a figurinha ${nome}`,
     });
     return el('div', { class: 'figurinha-lugar' }, item, tirar);
   }

@@ -15,8 +15,8 @@ interface OpcoesDaLigacao {
   abrirDmCom: (usuarioId: string) => Promise<string | null>;
 }
 
-/** Quanto toca do outro lado. */
-const TOCA_MS = 30_000;
+/** Meio minuto toca do outro lado, e a notícia de que ninguém atendeu ainda vem. */
+const TOCA_MS = 31_000;
 
 /** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
 export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }: OpcoesDaLigacao) {
@@ -25,6 +25,9 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   let tocando: { salaId: string; fechar: () => void } | null = null;
   /** A chamada que toca do outro lado desde este instante. */
   let chamando: { salaId: string; desde: number } | null = null;
+  const tocaLa = () => chamando !== null && Date.now() - chamando.desde < TOCA_MS;
+  /** A chamada que se atendeu, até a voz de quem ligou chegar. */
+  let atendida: { salaId: string; de: string } | null = null;
   /** O que se respondeu sem conexão: quem liga ainda espera. */
   let recusa: PedidoEnviado<'dm:recusar'> | null = null;
 
@@ -39,8 +42,14 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   async function ligar(): Promise<void> {
     const salaId = pagina.salaAtual();
     if (!salaId || !(await entrar())) return;
-    chamando = { salaId, desde: Date.now() };
-    if (!(await tentar(ligacao.perguntar('dm:chamar', { salaId })))) chamando = null;
+    if (!(await tentar(fazerTocar(salaId)))) chamando = null;
+    desenharPainel();
+  }
+  function fazerTocar(salaId: string) {
+    // Quem já está na chamada não precisa ser chamado.
+    chamando = estado.chamada.pessoas === 1 ? { salaId, desde: Date.now() } : null;
+    setTimeout(desenharPainel, TOCA_MS);
+    return ligacao.perguntar('dm:chamar', { salaId });
   }
 
   const telefone = botaoDeIcone('Ligar', ICONES.telefone, ligar, { id: 'btn-ligar' });
@@ -48,7 +57,13 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   pagina.observarJa(['detalhe'], () => {
     telefone.hidden = canal() === null || !pagina.podeEscrever();
   });
-  ligarPainel(nucleo, { voz, canal, entrar: () => entrar(), ligar: telefone });
+  const desenharPainel = ligarPainel(nucleo, {
+    voz,
+    canal,
+    chamando: tocaLa,
+    entrar: () => entrar(),
+    ligar: telefone,
+  });
 
   // Quando a linha de quem liga cai, o outro lado para de tocar: de volta e ainda sozinha, a pessoa chama de novo.
   let reconectando = false;
@@ -57,9 +72,10 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     const voltou = reconectando && !agora;
     reconectando = agora;
     if (salaId !== chamando?.salaId || pessoas > 1) chamando = null;
-    else if (voltou && chamando && Date.now() - chamando.desde < TOCA_MS) {
-      ligacao.perguntar('dm:chamar', { salaId: chamando.salaId });
-    }
+    else if (voltou && tocaLa()) fazerTocar(salaId);
+    // Uma queda leva todos, e quem volta primeiro fica um instante sem ninguém.
+    if (agora) atendida = null;
+    conferirAtendida();
   });
 
   function pararDeTocar(): void {
@@ -75,9 +91,21 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     const aindaChama = presentes.length === 1 && presentes[0]?.usuarioId !== pagina.euId();
     if (desta === tocando && !aindaChama) pararDeTocar();
   }
-  async function atender(salaId: string, canalId: string): Promise<void> {
+  async function atender(salaId: string, canalId: string, de: string): Promise<void> {
     if (!(await conversa.abrirSala(salaId)) || salaId !== pagina.salaAtual()) return;
-    await entrar(estado.detalhe?.canais.find(({ id }) => id === canalId) ?? canal());
+    if (!(await entrar(estado.detalhe?.canais.find(({ id }) => id === canalId) ?? canal()))) return;
+    atendida = { salaId, de };
+    conferirAtendida();
+  }
+  /** Quem ligava pode ter desligado no mesmo instante: ninguém fica sozinho com o microfone aberto. */
+  function conferirAtendida(): void {
+    const { salaId, pessoas } = estado.chamada;
+    if (!atendida || pessoas > 1) return;
+    const { de, ...desta } = atendida;
+    atendida = null;
+    if (salaId !== desta.salaId || voz.ouviuAlguem()) return;
+    voz.desligar();
+    aviso(`${de} já desligou.`);
   }
 
   ligacao.ouvir('dm:chamada', ({ salaId, canalId, de }) => {
@@ -89,7 +117,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
       avatar,
       aoAceitar() {
         tocando = null;
-        atender(salaId, canalId);
+        atender(salaId, canalId, de.usuario);
       },
       aoRecusar(perdida) {
         tocando = null;
@@ -99,7 +127,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     });
     tocando = { salaId, fechar };
   });
-  ligacao.aoConectar(() => {
+  ligacao.aoVoltarAOuvir(() => {
     if (recusa) ligacao.contar('dm:recusar', recusa);
     recusa = null;
     // Sem resposta, toca até o fim do tempo.

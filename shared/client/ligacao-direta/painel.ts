@@ -9,6 +9,8 @@ interface OpcoesDoPainel {
   voz: VozDaPagina;
   /** O canal da ligação na conversa aberta; nada fora de uma conversa direta. */
   canal: () => Canal | null;
+  /** Está tocando do outro lado. */
+  chamando: () => boolean;
   entrar: () => void;
   /** O botão de ligar, na cabeça da conversa. */
   ligar: HTMLElement;
@@ -33,8 +35,8 @@ function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = fa
   alvo.replaceChildren(icone(desenho));
 }
 
-/** A ligação de uma conversa direta, acima das mensagens. */
-export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: OpcoesDoPainel): void {
+/** A ligação de uma conversa direta, acima das mensagens. Devolve como desenhá-la de novo. */
+export function ligarPainel(nucleo: Nucleo, { voz, canal, chamando, entrar, ligar }: OpcoesDoPainel): () => void {
   const { pagina, casca, avatar } = nucleo;
   const { estado } = pagina;
   const pessoas = el('div', { class: 'dm-chamada-pessoas' });
@@ -95,7 +97,8 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: Opcoe
     painel.ariaLabel = `Chamada com ${outro}`;
     pessoas.replaceChildren(...presentes.map(desenharPessoa));
     if (!conectada) situacao.textContent = `${outro || 'Alguém'} está numa chamada com você`;
-    else situacao.textContent = presentes.length > 1 ? 'Em chamada' : `Chamando ${outro}…`;
+    else if (presentes.length > 1) situacao.textContent = 'Em chamada';
+    else situacao.textContent = chamando() ? `Chamando ${outro}…` : 'Só você está na chamada';
 
     pintar(mudo, ...rotulos(chamada.mudo, 'microfone', [ICONES.mic, ICONES.micMudo]));
     pintar(surdo, ...rotulos(chamada.surdo, 'som', [ICONES.fone, ICONES.foneMudo]));
@@ -108,4 +111,5 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, entrar, ligar }: Opcoe
     [`${desligado ? 'Ativar' : 'Desativar'} ${oQue}`, desligado ? desligadoSvg : ligadoSvg, desligado] as const;
 
   pagina.observar(['detalhe', 'vozes', 'chamada', 'transmissoes', 'assistindo', 'eu'], desenhar);
+  return desenhar;
 }

@@ -6,6 +6,7 @@ import {
 } from '../../regras/cadastro.ts';
 import { ErroApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { el, porId } from '../dom.ts';
+import { marcarVistas } from '../novidades/vistas.ts';
 import { calar, dizerCerto, recusar } from './recados.ts';
 
 export type Modo = 'entrar' | 'cadastrar' | 'esqueci';
@@ -92,17 +93,20 @@ export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: O
     }, NOVO_PEDIDO_MS);
   }
 
-  /** O que falta ou está errado antes de enviar, e em que campo; ou nada. */
+  /** O que falta ou está errado antes de enviar, e em que campo, na ordem em que se veem; ou nada. */
   function conferir(
     dados: { email: string; senha: string; usuario: string } & DadosCadastrais,
   ): [texto: string, campo: HTMLInputElement] | null {
-    if (!dados.email || !dados.senha) return ['Preencha e-mail e senha.', dados.email ? senha : email];
-    if (modo === 'entrar') return null;
-    if (dados.usuario.length < 3) return ['Escolha um nome de usuário com pelo menos 3 caracteres.', usuario];
+    const cadastrando = modo === 'cadastrar';
+    if (cadastrando && dados.usuario.length < 3) {
+      return ['Escolha um nome de usuário com pelo menos 3 caracteres.', usuario];
+    }
     const cadastro = conferirDados(dados);
-    if (cadastro.ok) return null;
-    if (!conferirNomeCompleto(dados.nomeCompleto).ok) return [cadastro.erro, nomeCompleto];
-    return [cadastro.erro, conferirNascimento(dados.nascimento).ok ? aceite : nascimento];
+    const [nome, data] = [conferirNomeCompleto(dados.nomeCompleto), conferirNascimento(dados.nascimento)];
+    if (cadastrando && !nome.ok) return [nome.erro, nomeCompleto];
+    if (cadastrando && !data.ok) return [data.erro, nascimento];
+    if (!dados.email || !dados.senha) return ['Preencha e-mail e senha.', dados.email ? senha : email];
+    return cadastrando && !cadastro.ok ? [cadastro.erro, aceite] : null;
   }
 
   /** O campo de que o servidor reclamou: ele só o diz no texto, e só quando é o campo que está errado. */
@@ -134,8 +138,10 @@ export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: O
     enviar.disabled = true;
     enviar.textContent = pedido === 'cadastrar' ? 'Criando…' : 'Entrando…';
     try {
-      if (pedido === 'cadastrar') await api.cadastrar(dados);
-      else await api.entrar(dados.email, dados.senha);
+      if (pedido === 'cadastrar') {
+        await api.cadastrar(dados);
+        marcarVistas();
+      } else await api.entrar(dados.email, dados.senha);
       aoEntrar();
     } catch (falha) {
       mostrar(pedido);

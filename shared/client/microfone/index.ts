@@ -11,6 +11,9 @@ interface OpcoesDoMicrofone {
   aoFaltar?: (falta: boolean) => void;
 }
 
+/** O navegador nunca larga um contexto que se fecha com o processador ainda de pé, e ele leva um instante para acabar. */
+const FIM_DO_PROCESSADOR_MS = 100;
+
 const semFalhar = (desligar: () => void) => {
   try {
     desligar();
@@ -122,7 +125,7 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel, aoFaltar }: Op
     processador?.fechar();
     for (const no of [fonte, semGraves, volume]) if (no) semFalhar(() => no.disconnect());
     for (const trilha of [...(captura?.getTracks() ?? []), ...saida.stream.getTracks()]) trilha.stop();
-    contexto.close().catch(() => {});
+    montado.then(() => setTimeout(() => contexto.close().catch(() => {}), FIM_DO_PROCESSADOR_MS));
   }
 
   // A captura conta com o filtro da IA; se ele não vier, faz-se outra com o do navegador.

@@ -2,7 +2,7 @@ import type { ContaPropria } from '../../protocolo/registros.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { type GruposDeSom, sons } from '../sons.ts';
-import { modal } from '../ui/index.ts';
+import { modal, soToca } from '../ui/index.ts';
 import type { criarNotificacoes } from './mensagens.ts';
 import type { PreferenciasDeAviso } from './preferencias.ts';
 
@@ -64,7 +64,7 @@ export function abrirAjustesDeNotificacao({ preferencias, notificacoes, eu, noNa
 
   modal({
     titulo: '🔔 Notificações e sons',
-    sub: 'Vale para este aparelho. Para calar uma sala só, clique nela com o botão direito e escolha "Silenciar".',
+    sub: `Vale para este aparelho. Para calar uma sala só, ${soToca() ? 'segure o dedo nela' : 'clique nela com o botão direito'} e escolha "Silenciar".`,
     conteudo: el(
       'div',
       {},

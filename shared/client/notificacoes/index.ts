@@ -14,15 +14,21 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
   const preferencias = criarPreferencias();
   const push = criarPush(nucleo);
 
-  async function abrir({ salaId, canalId }: AlvoDaNotificacao): Promise<void> {
-    if (salaId !== salaAtual() && !(await conversa.abrirSala(salaId))) return;
-    if (canalId && canalId !== canalAtual() && modo() === 'sala') await conversa.abrirCanal(canalId);
+  /** Nada do que se fecha sem perda fica por cima da mensagem que a pessoa veio ver. */
+  async function abrir(alvo: AlvoDaNotificacao): Promise<void> {
+    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+    for (const tela of document.querySelectorAll('.visor, .aj-fundo, .comu-folha-fundo, .palco')) {
+      tela.dispatchEvent(new Event('close'));
+    }
+    casca.fecharGaveta();
+    await conversa.verNovas(alvo);
   }
   const notificacoes = criarNotificacoes({
     preferencias,
     euId,
     vendo: (salaId, canalId) =>
       salaId === salaAtual() && (canalId === null || modo() === 'dm' || canalId === canalAtual()),
+    lendo: conversa.lendo,
     silenciada: pagina.estaMuda,
     abrir,
     aoNaoLida: trilha.marcarNaoLida,
@@ -32,7 +38,8 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     recados: casca.recados,
   });
   ligacao.ouvir('notif:mensagem', notificacoes.aoMensagem);
-  const abrirConversa = (salaId: string) => abrir({ salaId, canalId: null });
+  const abrirConversa = (salaId: string, pergunta: URLSearchParams) =>
+    abrir({ salaId, canalId: pergunta.get('canal') });
   const caminhos: Caminhos = { sala: abrirConversa, dm: abrirConversa };
   push.aoAbrir(caminhos);
   // O navegador cala todo som até o primeiro gesto da pessoa.

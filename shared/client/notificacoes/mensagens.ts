@@ -31,9 +31,12 @@ export interface OpcoesDasNotificacoes {
   euId: () => string | null;
   /** A conversa está na tela. */
   vendo: (salaId: string, canalId: string | null) => boolean;
+  /** O fim dela está à vista, e o que chega já está lido. */
+  lendo: (salaId: string, canalId: string) => boolean;
   silenciada: (salaId: string) => boolean;
   abrir: (alvo: AlvoDaNotificacao) => void;
-  aoNaoLida: (salaId: string, canalId: string | null) => void;
+  /** Uma a mais por ler num canal de uma sala. As conversas diretas contam as suas. */
+  aoNaoLida: (salaId: string, canalId: string, mensagemId: number) => void;
   /** O navegador deixou notificar: as mensagens podem chegar também com a página fechada. */
   aoPermitir: () => Promise<unknown>;
   /** Quem avisa no lugar do navegador. */
@@ -64,7 +67,8 @@ function tomar(mensagemId: number): Promise<boolean> {
 
 /** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */
 export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
-  const { preferencias, euId, vendo, silenciada, abrir, aoNaoLida, aoPermitir, notificar, aviso, recados } = opcoes;
+  const { preferencias, euId, vendo, lendo, silenciada, abrir, aoNaoLida, aoPermitir, notificar, aviso, recados } =
+    opcoes;
   const ultimaPorSala = new Map<string, number>();
 
   function permissao(): NotificationPermission {
@@ -90,7 +94,7 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
       };
     } catch {
       // No celular só o trabalhador notifica; ele também traz a pessoa de volta a esta página.
-      const url = alvo && `app?sala=${encodeURIComponent(alvo.salaId)}`;
+      const url = alvo && `app?${new URLSearchParams({ sala: alvo.salaId, canal: alvo.canalId ?? '' })}`;
       navigator.serviceWorker?.ready
         .then((registro) => registro.showNotification(titulo, { ...comoMostrar, data: { url } }))
         .catch(() => {});
@@ -107,9 +111,8 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
   async function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): Promise<void> {
     if (mensagem.usuario_id === euId() || silenciada(salaId)) return;
     const canalId = canal?.id ?? null;
-    const naTela = vendo(salaId, canalId);
-    if (naTela && naFrente()) return void tomar(mensagem.id);
-    if (!naTela) aoNaoLida(salaId, canalId);
+    if (canalId && sala.tipo !== 'dm' && !lendo(salaId, canalId)) aoNaoLida(salaId, canalId, mensagem.id);
+    if (vendo(salaId, canalId) && naFrente()) return void tomar(mensagem.id);
     if (!naFrente()) await new Promise((passar) => setTimeout(passar, ESPERA_MS));
     if (!(await tomar(mensagem.id))) return;
 

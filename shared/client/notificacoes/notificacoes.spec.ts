@@ -2,7 +2,10 @@ import { expect, type Page } from '@playwright/test';
 import { abrirBancada, pararRelogio } from '../../../testes/bancada.ts';
 import { test } from '../../../testes/pessoas.ts';
 
-/** Uma página na sala "s", canal "c", que anota em `ouvidos` tudo o que chega à pessoa. */
+/**
+ * Uma página na sala "s", que anota em `ouvidos` tudo o que chega à pessoa. O canal "c" está à vista até o fim; do
+ * "longo", só o começo.
+ */
 const abrir = (page: Page, permissao: NotificationPermission) =>
   abrirBancada(
     page,
@@ -20,7 +23,9 @@ const abrir = (page: Page, permissao: NotificationPermission) =>
      sons.mensagem = () => ouvidos.push('som');
      const notificacoes = criarNotificacoes({
        preferencias: criarPreferencias(), aoPermitir: async () => ouvidos.push('inscrito'),
-       euId: () => 'eu', vendo: (sala, canal) => sala === 's' && canal === 'c', silenciada: (sala) => sala === 'muda',
+       euId: () => 'eu', silenciada: (sala) => sala === 'muda',
+       vendo: (sala, canal) => sala === 's' && ['c', 'longo'].includes(canal),
+       lendo: (sala, canal) => naFrente && sala === 's' && canal === 'c',
        abrir() {}, aoNaoLida: (sala, canal) => ouvidos.push('+' + sala + '/' + canal),
        aviso: (texto, erro) => ouvidos.push((erro ? '! ' : '') + texto), recados: document.body,
      });
@@ -42,11 +47,13 @@ test('cada mensagem nova soa, conta ou notifica conforme o que a pessoa está ve
     ["true, 's', 'c'", []],
     ["true, 't', 'c', 'oi', 'eu'", []],
     ["false, 'muda', 'c'", []],
-    ["false, 's', 'c'", ['som', 'Bia · Sala #geral: oi']],
+    ["true, 's', 'longo'", ['+s/longo']],
+    ["false, 's', 'c'", ['+s/c', 'som', 'Bia · Sala #geral: oi']],
     // Uma rajada faz um som só, mas cada mensagem aparece.
     ["false, 's', 'outro', ''", ['+s/outro', 'Bia · Sala #geral: Mandou uma mensagem.']],
     ["true, 't', 'x'", ['+t/x', 'som']],
-    ["false, 'dm', null", ['+dm/null', 'som', 'Bia: oi']],
+    // Uma conversa direta conta as suas.
+    ["false, 'dm', null", ['som', 'Bia: oi']],
   ];
   for (const [chegada, esperado] of casos) {
     expect(await page.evaluate(`window.chegar(${chegada})`), chegada).toEqual(esperado);
@@ -64,7 +71,7 @@ test('de duas páginas abertas só uma avisa, e nenhuma quando uma delas mostra 
     const ouvidos = await Promise.all(
       paginas.map((uma, n) => uma.evaluate<string[]>(`chegar(${frentes[n]}, 's', 'c')`)),
     );
-    return ouvidos.flat();
+    return ouvidos.flat().filter((um) => !um.startsWith('+'));
   };
   expect(await chegar(false, false)).toEqual(['som']);
   expect(await chegar(true, false)).toEqual([]);

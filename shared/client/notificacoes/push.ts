@@ -1,7 +1,7 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
 /** O que se abre com cada nome do endereço. */
-export type Caminhos = Record<string, (valor: string) => void>;
+export type Caminhos = Record<string, (valor: string, pergunta: URLSearchParams) => void>;
 
 /** Um navegador sem serviço de entrega pode nunca responder. */
 const INSCREVER_MAX_MS = 10_000;
@@ -66,12 +66,13 @@ export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'platafo
     aoAbrir(caminhos: Caminhos): void {
       if (!pode) return;
       navigator.serviceWorker.addEventListener('message', ({ data, ports: [resposta] }) => {
-        const pedido = [...new URL(data.abrir).searchParams].find(([nome]) => caminhos[nome]);
+        const pergunta = new URL(data.abrir).searchParams;
+        const pedido = [...pergunta].find(([nome]) => caminhos[nome]);
         // O que esta página não sabe abrir fica sem resposta, e o endereço é carregado.
         if (!pedido) return;
         resposta?.postMessage(true);
         const [nome, valor] = pedido;
-        caminhos[nome]?.(valor);
+        caminhos[nome]?.(valor, pergunta);
       });
     },
   };

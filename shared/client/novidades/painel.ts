@@ -7,16 +7,17 @@ import { modal } from '../ui/index.ts';
 import { verMidia } from '../visor/index.ts';
 import { type Bloco, type Novidade, outrosBlocos, separarIcone } from './blocos.ts';
 
+/** Sem a folha o texto ainda se lê. */
+export const trazerFolha = () => carregarFolha(new URL(folha, import.meta.url).href).catch(() => {});
+
 /** Mostra o bloco mais novo, e o caminho para os outros. */
-export async function abrirPainel(
+export function abrirPainel(
   { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>,
   blocos: readonly Bloco[],
   aoFechar: () => void,
-): Promise<void> {
+): void {
   const [maisNovo] = blocos;
   if (!maisNovo) return;
-  // Sem a folha o texto ainda se lê.
-  await carregarFolha(new URL(folha, import.meta.url).href).catch(() => {});
 
   function imagemDe(arquivo: string, titulo: string): HTMLElement {
     const endereco = `${plataforma.servidor}/novidades/${arquivo}`;

@@ -35,7 +35,7 @@ const alcance = (page: Page) =>
     );
 
 for (const { gaveta, ate, dentro } of [
-  { gaveta: 'Menu', ate: 900, dentro: ['em trilha', 'em acoesDoTopo', 'em lateral'] },
+  { gaveta: 'Menu', ate: 899, dentro: ['em trilha', 'em acoesDoTopo', 'em lateral'] },
   { gaveta: 'Membros', ate: 1100, dentro: ['em membros'] },
 ]) {
   test(`a gaveta "${gaveta}" fica com o teclado, fecha com Esc e acaba em ${ate + 1} px`, async ({ page }) => {

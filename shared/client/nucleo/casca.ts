@@ -6,8 +6,8 @@ import type { EstadoDaPagina } from './estado.ts';
 
 type Gaveta = 'lateral' | 'membros';
 
-/** Com esta largura de tela ou menos, cada coluna entra por cima da conversa. A folha de estilo diz o mesmo. */
-const ATE_PX: Record<Gaveta, number> = { lateral: 900, membros: 1100 };
+/** Quando cada coluna tem lugar ao lado da conversa; antes disso entra por cima dela. A folha de estilo diz o mesmo. */
+const COM_LUGAR: Record<Gaveta, string> = { lateral: '(width >= 900px)', membros: '(width > 1100px)' };
 
 /**
  * Os lugares da página, vazios: cada recurso põe neles o que é seu, na ordem em que é ligado. Um elemento com
@@ -84,8 +84,8 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     if (key === 'Escape' && daqui && fecharGaveta()) evento.stopImmediatePropagation();
   });
   // Com espaço para a coluna não há gaveta, e nada pode continuar atrás dela.
-  for (const [gaveta, largura] of Object.entries(ATE_PX)) {
-    matchMedia(`(width > ${largura}px)`).addEventListener('change', ({ matches }) => {
+  for (const [gaveta, comLugar] of Object.entries(COM_LUGAR)) {
+    matchMedia(comLugar).addEventListener('change', ({ matches }) => {
       if (matches && aberta?.gaveta === gaveta) fecharGaveta();
     });
   }

@@ -2,6 +2,7 @@ import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { coberta, guardarTeclas } from '../ui/index.ts';
 
 /** Os botões de ver as fixadas e de procurar mensagens. O Ctrl+F procura aqui, e não só no que está na tela. */
 export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
@@ -14,7 +15,7 @@ export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
     const aoFechar = () => {
       buscaAberta = false;
     };
-    const busca = await tentar(import('./busca.ts'));
+    const busca = await guardarTeclas(tentar(import('./busca.ts')));
     if (busca) busca.abrirBusca(nucleo, conversa, aoFechar);
     else aoFechar();
   }
@@ -28,6 +29,7 @@ export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = evento;
     if (key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;
     evento.preventDefault();
-    procurar();
+    // Por baixo de uma imagem, a busca tomaria o teclado sem que ninguém a visse.
+    if (!coberta()) procurar();
   });
 }

@@ -12,13 +12,13 @@ type Presente = ContaPropria['presentesNovos'][number];
 export function ligarPresentes(nucleo: Nucleo) {
   const { pagina, ligacao, pedir, tentar } = nucleo;
 
-  const recebidos = criarFila(async ({ fundo, de }: Presente) => {
-    const borda = fundoPorId.get(fundo);
-    if (!borda) return null;
-    const { recebido } = await comFolha(import('./recebido.ts'));
-    // Conta como visto quando aparece: quem fecha sem escolher também já sabe.
-    pedir('POST', '/presentes/vistos').catch(() => {});
-    return recebido(nucleo, borda, de);
+  const recebidos = criarFila({
+    async preparar({ fundo, de }: Presente) {
+      const borda = fundoPorId.get(fundo);
+      return borda ? (await comFolha(import('./recebido.ts'))).recebido(nucleo, borda, de) : null;
+    },
+    // Quem fecha sem escolher também já sabe.
+    aoVerTodos: () => pedir('POST', '/presentes/vistos').catch(() => {}),
   });
   ligacao.ouvir('presente:recebido', ({ presente, usuario }) => {
     pagina.mudar({ eu: usuario });

@@ -48,17 +48,19 @@ export function ligarRecompensas(
     ({ abrirPainelDaLoja }) => abrirPainelDaLoja(nucleo, { aplicar }),
   );
 
-  const novidades = criarFila(async (id: string) => {
-    // O anúncio pode chegar antes do catálogo que traz a arte.
-    if (!especialPorId(id)) await carregar();
-    const item = especialPorId(id);
-    if (!item || item.aVenda === false) return null;
-    const { novidade } = await comFolha(import('./novidade.ts'));
-    pedir('POST', '/loja/novidades/vistas').catch(() => {});
-    return novidade(nucleo, item, () => {
-      novidades.esvaziar();
-      abrir();
-    });
+  const novidades = criarFila({
+    async preparar(id: string) {
+      // O anúncio pode chegar antes do catálogo que traz a arte.
+      if (!especialPorId(id)) await carregar();
+      const item = especialPorId(id);
+      if (!item || item.aVenda === false) return null;
+      const { novidade } = await comFolha(import('./novidade.ts'));
+      return novidade(nucleo, item, () => {
+        novidades.esvaziar();
+        abrir();
+      });
+    },
+    aoVerTodos: () => pedir('POST', '/loja/novidades/vistas').catch(() => {}),
   });
 
   casca.acoesDoTopo.append(

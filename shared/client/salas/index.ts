@@ -184,5 +184,5 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     conversa.esquecerSala(salaId);
   });
 
-  return { aceitarConvite };
+  return { aceitarConvite, adicionarSala };
 }

@@ -22,9 +22,12 @@ export function ligarSons(nucleo: Nucleo, { voz }: { voz: VozDaPagina }): void {
   const soando = new Map<string, number>();
   let painel: PainelDeSons | null = null;
 
+  /** Quem ainda está entrando já conta: o som da própria entrada chega antes da resposta a ela. */
+  const foraDaVoz = () => estado.chamada.canalId === null && estado.chamada.entrandoEm === null;
+  const calado = () => estado.chamada.surdo || foraDaVoz();
   const reprodutor = criarReprodutor({
     plataforma,
-    surdo: () => estado.chamada.surdo,
+    calado,
     aplicarSaida: voz.aplicarSaida,
     aoMudar: () => painel?.mostrarParar(),
   });
@@ -66,10 +69,8 @@ export function ligarSons(nucleo: Nucleo, { voz }: { voz: VozDaPagina }): void {
   });
   ligacao.ouvir('voz:saiu', ({ socketId }) => pararEntrada(socketId));
   pagina.observarJa(['chamada'], () => {
-    const { canalId, entrandoEm, surdo } = estado.chamada;
-    // O som da própria entrada chega antes da resposta a ela.
-    if (canalId === null && entrandoEm === null) pararEntradas();
-    if (surdo) reprodutor.parar();
+    if (foraDaVoz()) pararEntradas();
+    if (calado()) reprodutor.parar();
   });
 
   ligacao.ouvir('sala:sons', ({ salaId, sons }) => {

@@ -6,7 +6,8 @@ const TOCA_MAX_MS = 12_000;
 
 interface OpcoesDoReprodutor {
   plataforma: Pick<Plataforma, 'servidor' | 'token'>;
-  surdo: () => boolean;
+  /** A pessoa não quer ouvir nada, ou já saiu da chamada. */
+  calado: () => boolean;
   /** Põe o som na saída da voz, no volume dela vezes o dele. */
   aplicarSaida: (som: HTMLAudioElement, volume: number) => void;
   /** Algo começou a tocar, ou acabou. */
@@ -33,7 +34,7 @@ export async function baixarSom(
 }
 
 /** Toca neste aparelho os sons que alguém apertou: cada um se baixa uma vez, e depois sai da memória. */
-export function criarReprodutor({ plataforma, surdo, aplicarSaida, aoMudar }: OpcoesDoReprodutor) {
+export function criarReprodutor({ plataforma, calado, aplicarSaida, aoMudar }: OpcoesDoReprodutor) {
   const arquivos = new Map<string, Promise<string>>();
   const tocando = new Set<HTMLAudioElement>();
   let volume = lerVolume();
@@ -53,9 +54,9 @@ export function criarReprodutor({ plataforma, surdo, aplicarSaida, aoMudar }: Op
   return {
     /** Termina quando o som acaba, ou quando não há o que tocar: no meio de uma conversa, isso não é notícia. */
     async tocar(clipe: Clipe, sinal?: AbortSignal): Promise<void> {
-      if (surdo()) return;
+      if (calado()) return;
       const endereco = await baixar(clipe).catch(() => null);
-      if (endereco === null || sinal?.aborted || surdo()) return;
+      if (endereco === null || sinal?.aborted || calado()) return;
       const som = new Audio(endereco);
       const parar = () => som.pause();
       aplicarSaida(som, ganhoDe(volume));

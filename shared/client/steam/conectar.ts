@@ -108,6 +108,8 @@ export async function abrirConexaoComSteam(nucleo: Nucleo): Promise<void> {
       ),
     );
     if (!steamConta) campo.focus();
+    // O botão que conectou, ou desconectou, foi embora com o resto.
+    else if (document.activeElement === document.body) conteudo.querySelector('button')?.focus();
   }
 
   const fechar = modal({

@@ -36,6 +36,8 @@ test('a Steam se liga, mostra ou não a tag, e se desliga no mesmo diálogo', as
   await campo.press('Enter');
   await expect(page.getByText('Steam conectada: ana.play!')).toBeVisible();
   expect(pedidos).toEqual([{ perfil: 'ana' }, { perfil: 'ana' }]);
+  // O campo em que se apertou Enter foi embora com o formulário.
+  await expect(page.getByRole('button', { name: 'Ver meu perfil Steam' })).toBeFocused();
 
   const tag = page.getByRole('checkbox');
   await tag.click();

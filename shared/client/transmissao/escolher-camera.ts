@@ -1,5 +1,5 @@
 import { el } from '../dom.ts';
-import { type Aviso, modal } from '../ui/index.ts';
+import { type Aviso, modal, soToca } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, textoDoErro } from './cameras.ts';
 import { pararTrilhas } from './no-ar.ts';
 
@@ -64,7 +64,7 @@ export async function escolherCamera(aviso: Aviso, textoBotao = 'Ligar câmera')
     let escolhida: string | null = null;
     modal({
       titulo: 'Câmera',
-      sub: 'Quem está no seu canal de voz vai ver você.',
+      sub: `Quem está no seu canal de voz vai ver você.${soToca() ? ' Para trocar depois, segure o botão da câmera.' : ''}`,
       conteudo,
       acoes: [
         { texto: 'Cancelar', aoClicar: (fechar) => fechar() },

@@ -2,6 +2,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarBotoes } from './botoes.ts';
 import { createCamera } from './camera.ts';
+import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 import { criarTela } from './tela.ts';
 
 interface Vizinhos {
@@ -42,10 +43,12 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
 
   async function ligarCamera(perguntar: boolean): Promise<void> {
+    const saiu = vigiarSaidaDaVoz(pagina);
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || !(await voz.garantirParaTransmitir())) return;
+    if (!salaId || saiu() || !(await voz.garantirParaTransmitir()) || saiu()) return;
     const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
-    if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
+    if (saiu()) camera.desligar({ silencioso: true });
+    else if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   let ligando = false;
   async function alternarCamera({ perguntar = false } = {}): Promise<void> {

@@ -6,7 +6,7 @@ import type { SeloDeVoz } from '../voz/linhas.ts';
 
 /** Na linha de cada pessoa, o que ela transmite; um clique assiste. */
 export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: Transmissao) => void) {
-  function selo(camera: boolean, conteudo: () => Node | string): SeloDeVoz {
+  function selo(camera: boolean, conteudo: () => Node): SeloDeVoz {
     return ({ usuarioId, usuario, canalId }, souEu, aVista) => {
       const transmissao = estado.transmissoes.find(
         (cada) =>
@@ -43,7 +43,7 @@ export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: T
     };
   }
   return {
-    aoVivo: selo(false, () => 'AO VIVO'),
+    aoVivo: selo(false, () => el('span', { class: 'ao-vivo' }, 'AO VIVO')),
     camera: selo(true, () => icone(ICONES.camera)),
   };
 }

@@ -7,6 +7,7 @@ import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { mudarDeLugar } from '../nucleo/ordem-das-salas.ts';
+import { aoPedirMenu } from '../ui/index.ts';
 import { criarArrasto } from './arrasto.ts';
 import { criarCartao } from './cartao.ts';
 import { criarNaoLidas } from './nao-lidas.ts';
@@ -17,13 +18,15 @@ const MIGRADO_KEY = 'quorbel.salas.mudas.migrado';
 /** Até um limite o número; depois dele, o limite e um "+". */
 export const ate = (maximo: number, quantos: number): string => (quantos > maximo ? `${maximo}+` : String(quantos));
 
+/** O nome de um lugar para quem ouve a tela: um número solto ao lado dele não diria nada. */
+export const comPorLer = (nome: string, quantas: number): string =>
+  quantas > 0 ? `${nome}: ${quantas} ${quantas === 1 ? 'mensagem nova' : 'mensagens novas'}` : nome;
+
 /** A coluna com uma bolha por sala: o silêncio, o que há por ler e quem está na voz. */
 export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
   const { api, plataforma, pagina, ligacao, casca, cache, menu, aviso, avatar, tentar } = nucleo;
   const { estado, mudar } = pagina;
-  const naoLidas = criarNaoLidas({
-    canalNaTela: (salaId) => (salaId === pagina.salaAtual() ? pagina.canalAtual() : null),
-  });
+  const naoLidas = criarNaoLidas();
   const bolhaInicio = botaoDeIcone('Início', ICONES.inicio, () => conversa.mostrarInicio(), {
     class: 'bolha',
     id: 'bolha-inicio',
@@ -66,8 +69,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     );
   }
 
-  function abrirMenu(salaId: string, evento: MouseEvent): void {
-    evento.preventDefault();
+  function abrirMenu(salaId: string, onde: MouseEvent): void {
     cartao.fechar();
     const muda = pagina.estaMuda(salaId);
     const { nome = '' } = salaDe(salaId) ?? {};
@@ -83,7 +85,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       lugar < estado.salas.length - 1 && { texto: '⬇️ Mover para baixo', aoClicar: levarA(lugar + 1) },
     ];
     const silencio = { texto: muda ? '🔔 Reativar sons desta sala' : '🔕 Silenciar sala', aoClicar: alternar };
-    menu.abrir([[silencio], ordem], evento);
+    menu.abrir([[silencio], ordem], onde);
   }
 
   function aoPassar(salaId: string): void {
@@ -107,14 +109,18 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
         clicada = null;
         cartao.fechar();
       },
+      onfocus: () => {
+        if (bolha.matches(':focus-visible') && !menu.aberto()) cartao.abrir(bolha, id);
+      },
+      onblur: cartao.fechar,
       onclick: () => {
         if (arrasto.engoleClique()) return;
         clicada = id;
         cartao.fechar();
         if (id !== estado.pedida) conversa.abrirSala(id);
       },
-      oncontextmenu: (evento: MouseEvent) => abrirMenu(id, evento),
     });
+    aoPedirMenu(bolha, (onde) => abrirMenu(id, onde));
     arrasto.preparar(bolha);
     return bolha;
   }
@@ -141,7 +147,6 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
       icones.set(id, desenho);
       pintarIconeSala(bolha, sala, api.salaIconeUrl(id), plataforma.token() ?? undefined);
     }
-    bolha.ariaLabel = nomeDe(id);
     bolha.ariaCurrent = aberta ? 'true' : null;
     const marcas = { ativa: aberta, muda, 'nao-lida': porLer > 0, 'com-badge': comNumero };
     for (const [classe, tem] of Object.entries(marcas)) bolha.classList.toggle(classe, tem);
@@ -149,6 +154,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const numero = comNumero ? el('span', { class: 'bolha-badge bolha-extra' }, ate(99, porLer)) : null;
     pintarMarca(bolha, 'bolha-badge', numero);
     const title = emVoz === 1 ? '1 pessoa em voz' : `${emVoz} pessoas em voz`;
+    bolha.ariaLabel = comPorLer(nomeDe(id), comNumero ? porLer : 0) + (emVoz > 0 ? `, ${title}` : '');
     const voz = el('span', { class: 'bolha-voz bolha-extra', title }, icone(ICONES.volume), ate(9, emVoz));
     pintarMarca(bolha, 'bolha-voz', emVoz > 0 ? voz : null);
   }
@@ -159,6 +165,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const pedidos = estado.amizades?.recebidos.length ?? 0;
     const numero = el('span', { class: 'bolha-badge bolha-extra' }, ate(99, pedidos));
     pintarMarca(bolhaInicio, 'bolha-badge', pedidos > 0 ? numero : null);
+    const pedem = pedidos === 1 ? '1 pedido de amizade' : `${pedidos} pedidos de amizade`;
+    bolhaInicio.ariaLabel = pedidos > 0 ? `Início: ${pedem}` : 'Início';
     const emOrdem = estado.salas.map((sala) => {
       const bolha = bolhas.get(sala.id) ?? criarBolha(sala.id);
       bolhas.set(sala.id, bolha);
@@ -184,10 +192,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     for (const sala of estado.salas) naoLidas.receber(sala);
     sincronizarMudas();
     contar();
-  });
-  pagina.observarJa(['canalAtual', 'detalhe'], () => {
-    naoLidas.lido(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '');
-    contar();
+    // Uma lista pedida antes de a leitura chegar ao servidor traz de volta o que a pessoa já leu.
+    if (naoLidas.doCanal(pagina.salaAtual() ?? '', pagina.canalAtual() ?? '') > 0) conversa.lerDeNovo();
   });
   pagina.observarJa(['conversas'], contar);
   pagina.observar(['salas', 'pedida', 'detalhe', 'naoLidas', 'abaDoInicio', 'amizades'], desenhar);
@@ -200,8 +206,8 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     naoLidas.manter(salaId, new Set(canais.filter(({ bloqueado }) => !bloqueado).map(({ id }) => id)));
     contar();
   });
-  ligacao.ouvir('chat:lido', ({ salaId, canalId }) => {
-    if (naoLidas.lido(salaId, canalId)) contar();
+  conversa.aoLer(({ salaId, canalId, mensagemId }) => {
+    if (naoLidas.lido(salaId, canalId, mensagemId)) contar();
   });
 
   // Fecha o cartão quando a coluna rola, a janela perde o foco ou a pessoa passa ao teclado, que pode abrir um menu.
@@ -211,12 +217,10 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   return {
     naoLidasDoCanal: naoLidas.doCanal,
-    /** Uma conversa direta tem a sua própria contagem, fora da trilha. */
-    marcarNaoLida(salaId: string, canalId: string | null): void {
-      if (!canalId) return;
+    marcarNaoLida(salaId: string, canalId: string, mensagemId: number): void {
       // A pessoa entrou nesta sala por outra aba.
       if (!salaDe(salaId)) return void nucleo.carregarSalas().catch(() => {});
-      naoLidas.marcar(salaId, canalId);
+      naoLidas.marcar(salaId, canalId, mensagemId);
       contar();
     },
   };

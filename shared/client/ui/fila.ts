@@ -1,39 +1,93 @@
 import { modal, type OpcoesDoModal } from './modal.ts';
-import { esperarSossego } from './sossego.ts';
+import { esperarSossego, ocupada } from './sossego.ts';
 
 /** A folga entre um diálogo que fecha e o próximo. */
 const PAUSA_MS = 200;
+/** Quem clica antes disto ainda clicava no que estava embaixo. */
+const REACAO_MS = 500;
 
 /**
- * O que se anuncia em diálogos, um de cada vez, na ordem em que chegou. `preparar` faz o de cada um, ou diz que aquele
- * não se mostra.
+ * Traz o que vai na tela e devolve como mostrá-lo; nada quando já não há o que mostrar. Pode ser pedido mais de uma vez:
+ * o que conta como visto só se diz ao mostrar. `aoFechar` chama o seguinte.
  */
-export function criarFila<Um>(preparar: (um: Um) => Promise<OpcoesDoModal | null>) {
-  const esperando: Um[] = [];
+type Anuncio = () => Promise<((aoFechar: () => void) => void) | null>;
+
+const esperando: Anuncio[] = [];
+let andando = false;
+
+/** O clique que já vinha cairia fora do diálogo, e o fecharia. */
+function segurarClique(): void {
+  const segurar = (evento: MouseEvent) => {
+    if (evento.target instanceof Element && evento.target.matches('.modal-fundo')) evento.stopPropagation();
+  };
+  document.addEventListener('click', segurar, { capture: true, signal: AbortSignal.timeout(REACAO_MS) });
+}
+
+async function andar(): Promise<void> {
+  andando = true;
+  for (let anuncio = esperando.shift(); anuncio; anuncio = esperando.shift()) {
+    let mostrar: Awaited<ReturnType<Anuncio>>;
+    do {
+      await esperarSossego();
+      mostrar = await anuncio().catch(() => null);
+      // Numa linha lenta, a pessoa já pode estar escrevendo de novo.
+    } while (mostrar && ocupada());
+    if (!mostrar) continue;
+    segurarClique();
+    await new Promise<void>(mostrar).catch(() => {});
+    await new Promise((passar) => setTimeout(passar, PAUSA_MS));
+  }
+  andando = false;
+}
+
+/** Tudo o que se abre sem ninguém ter pedido passa por aqui, um de cada vez em toda a página, na ordem em que chega. */
+export function anunciar(anuncio: Anuncio): void {
+  esperando.push(anuncio);
+  if (!andando) andar();
+}
+
+interface OpcoesDaFila<Um> {
+  /** O diálogo de cada um, ou nada para aquele que não se mostra. */
+  preparar: (um: Um) => Promise<OpcoesDoModal | null>;
+  /** O último apareceu. Quem fecha a página antes vê todos de novo, e não perde nenhum. */
+  aoVerTodos: () => void;
+}
+
+/** Anúncios de um mesmo tipo: o que chega duas vezes se mostra uma só. */
+export function criarFila<Um>({ preparar, aoVerTodos }: OpcoesDaFila<Um>) {
+  const porMostrar = new Set<Um>();
   const recebidos = new Set<string>();
   const marca = (um: Um) => JSON.stringify(um);
-  let ocupada = false;
+  let faltou = false;
 
-  async function proximo(): Promise<void> {
-    ocupada = true;
-    if (esperando.length > 0) await esperarSossego();
-    while (esperando.length > 0) {
-      const [um] = esperando.splice(0, 1) as [Um];
-      const dialogo = await preparar(um).catch(() => null);
-      if (!dialogo) continue;
-      modal({ ...dialogo, aoFechar: () => setTimeout(proximo, PAUSA_MS) });
-      return;
-    }
-    ocupada = false;
+  function largar(um: Um): void {
+    porMostrar.delete(um);
+    if (porMostrar.size === 0 && !faltou) aoVerTodos();
   }
 
-  /** Termina quando o primeiro está na tela, ou quando não há nenhum a mostrar. */
-  async function por(...novos: Um[]): Promise<void> {
+  function por(...novos: Um[]): void {
     for (const um of novos) {
       recebidos.add(marca(um));
-      if (!esperando.includes(um)) esperando.push(um);
+      if (porMostrar.has(um)) continue;
+      porMostrar.add(um);
+      anunciar(async () => {
+        if (!porMostrar.has(um)) return null;
+        try {
+          const dialogo = await preparar(um);
+          if (dialogo) {
+            return (aoFechar) => {
+              modal({ ...dialogo, aoFechar });
+              largar(um);
+            };
+          }
+        } catch {
+          // O código dele não veio: fica para a próxima vez que a página abrir.
+          faltou = true;
+        }
+        largar(um);
+        return null;
+      });
     }
-    if (!ocupada) await proximo();
   }
 
   return {
@@ -42,7 +96,7 @@ export function criarFila<Um>(preparar: (um: Um) => Promise<OpcoesDoModal | null
     porGuardados: (guardados: Um[] = []) => por(...guardados.filter((um) => !recebidos.has(marca(um)))),
     /** Os que ainda esperam não se mostram mais. */
     esvaziar(): void {
-      esperando.length = 0;
+      for (const um of porMostrar) largar(um);
     },
   };
 }

@@ -4,7 +4,8 @@ export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { comoBotao, comTeclado } from './como-botao.ts';
 export { copiarTexto } from './copiar.ts';
 export { escVaiAoInicio } from './escape.ts';
-export { criarFila } from './fila.ts';
+export { anunciar, criarFila } from './fila.ts';
+export { guardarTeclas } from './guardar-teclas.ts';
 export { type Alvo, colocar, type OndeFica } from './lugar.ts';
 export { criarMenuContexto, type GrupoDeMenu, type ItemDeMenu, type MenuDeContexto } from './menu.ts';
 export {
@@ -19,7 +20,8 @@ export {
   prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
+export { aoPedirMenu, soToca } from './pedir-menu.ts';
 export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
-export { esperarSossego, vigiarEscrita } from './sossego.ts';
+export { coberta, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
 export { criarVez } from './vez.ts';

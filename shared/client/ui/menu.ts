@@ -1,6 +1,7 @@
 import { el, lembrarFoco } from '../dom.ts';
 import { icone } from '../icones.ts';
 import { colocar, type OndeFica } from './lugar.ts';
+import { soltarTecla } from './tecla-presa.ts';
 
 export interface ItemDeMenu {
   texto: string;
@@ -97,6 +98,7 @@ export function criarMenuContexto(): MenuDeContexto {
         menu.remove();
         ancora?.classList.remove('menu-aberto');
         atual = null;
+        soltarTecla();
         if (estavaAqui) devolverFoco();
       }
       // Na captura, antes do próprio item: a ação encontra o menu já fechado, e pode abrir outra coisa.
@@ -120,6 +122,7 @@ export function criarMenuContexto(): MenuDeContexto {
       if (onde instanceof MouseEvent) colocar(menu, onde);
       else colocar(menu, onde, { folga: 4, ...lugar });
       atual = { ancora, fechar };
+      soltarTecla();
       // Aberto pelo teclado, continua no teclado.
       if (ancora || (onde instanceof MouseEvent && onde.button !== 2)) menu.querySelector('button')?.focus();
     },

@@ -3,6 +3,7 @@ import { el, lembrarFoco } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { CAMPO_DE_ESCREVER } from './escape.ts';
 import { semMovimento } from './movimento.ts';
+import { soltarTecla } from './tecla-presa.ts';
 
 /** A folga para a animação de saída; uma aba ao fundo nunca avisa que ela terminou. */
 const SAIDA_MS = 260;
@@ -60,6 +61,7 @@ export function prenderTeclado(): void {
   partes.forEach((parte, lugar) => {
     if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
   });
+  soltarTecla();
 }
 
 let contagem = 0;

@@ -1,5 +1,6 @@
 import { lembrarFoco } from '../dom.ts';
 import { colocar, type OndeFica } from './lugar.ts';
+import { soltarTecla } from './tecla-presa.ts';
 
 /** O que se abre por cima da página, e quem fica com o teclado. */
 export const CAMADAS = '.modal-fundo, .comu-folha-fundo, .visor, .menu-contexto, [data-popover]';
@@ -81,6 +82,7 @@ export function criarPopover(): Popover {
     atual = null;
     largar();
     elemento.remove();
+    soltarTecla();
     if (estavaAqui) devolverFoco();
   }
 
@@ -109,6 +111,7 @@ export function criarPopover(): Popover {
         desistir();
       };
       atual = { elemento, ancora, onde, largar, devolverFoco: lembrarFoco(ancora) };
+      soltarTecla();
       return elemento;
     },
     fechar,

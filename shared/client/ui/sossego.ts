@@ -11,13 +11,21 @@ export function vigiarEscrita(): void {
   document.addEventListener('input', anotar, { capture: true });
 }
 
-const ocupada = () =>
-  document.hidden || document.fullscreenElement !== null || performance.now() - escreveuEm < PAUSA_MS;
+/** Se algo toma a janela inteira, acima até dos diálogos: um deles se abriria atrás, com o teclado. */
+export const coberta = (): boolean =>
+  document.fullscreenElement !== null || document.querySelector('.visor, .chamada-recebida') !== null;
 
 /**
- * O que se abre sem ninguém ter pedido espera aqui: numa aba escondida contaria como visto sem que ninguém olhasse; por
- * baixo de uma tela inteira também, e nada mais nela obedeceria; no meio de uma frase, levaria o teclado de quem escreve.
+ * Se o que se abre sem ninguém ter pedido espera: numa aba escondida, ou atrás de uma imagem, de um menu ou de uma tela
+ * inteira, contaria como visto sem que ninguém olhasse, e o clique seguinte o fecharia; no meio de uma frase, levaria o
+ * teclado de quem escreve.
  */
+export const ocupada = (): boolean =>
+  document.hidden ||
+  coberta() ||
+  document.querySelector('.menu-contexto, [data-popover]') !== null ||
+  performance.now() - escreveuEm < PAUSA_MS;
+
 export async function esperarSossego(): Promise<void> {
   while (ocupada()) await new Promise((olhar) => setTimeout(olhar, ENTRE_OLHADAS_MS));
 }

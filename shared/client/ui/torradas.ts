@@ -1,6 +1,8 @@
 import { el } from '../dom.ts';
 
 const DURACAO_TORRADA = 4200;
+/** O que uma letra a mais pede a quem lê devagar. */
+const POR_LETRA_MS = 70;
 
 export type Aviso = (texto: string, erro?: boolean) => void;
 
@@ -18,6 +20,6 @@ export function criarTorradas(lugar: HTMLElement | null | undefined): Aviso {
     tirar();
     atual = el('div', { class: erro ? 'torrada erro' : 'torrada', role: erro ? 'alert' : 'status' }, texto);
     lugar.append(atual);
-    relogio = window.setTimeout(tirar, DURACAO_TORRADA);
+    relogio = window.setTimeout(tirar, Math.max(DURACAO_TORRADA, texto.length * POR_LETRA_MS));
   };
 }

@@ -38,6 +38,13 @@ test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({
   await page.clock.runFor(200);
   await expect(torradas).toHaveCount(0);
   await expect(page.getByText('versão nova')).toBeVisible();
+
+  // Um aviso comprido espera quem o lê.
+  await page.evaluate(() => window.ui.criarTorradas(document.querySelector<HTMLElement>('.torradas'))('a'.repeat(98)));
+  await page.clock.runFor(6000);
+  await expect(torradas).toHaveCount(1);
+  await page.clock.runFor(1000);
+  await expect(torradas).toHaveCount(0);
 });
 
 test('o Esc fecha um diálogo por vez, e cada um avisa uma vez só', async ({ page }) => {
@@ -203,6 +210,49 @@ test('o menu cabe na janela, fecha em qualquer clique e só então age', async (
   await expect(menu).toHaveCount(0);
 });
 
+test('um dedo que segura pede o menu uma vez só, e soltá-lo não clica', async ({ page }) => {
+  await pararRelogio(page);
+  await abrir(page, '<button>Sala</button>');
+  await page.evaluate(() => {
+    const sala = document.querySelector('button');
+    if (!sala) return;
+    window.ui.aoPedirMenu(sala, () => void window.diario.push('menu'));
+    sala.addEventListener('click', () => window.diario.push('clique'));
+    // Como a página de verdade: rolar fecha um menu.
+    document.addEventListener('touchmove', () => window.diario.push('rolou'), true);
+  });
+  type Passo = [nome: string, x?: number] | number;
+  const gestos: { nome: string; passos: Passo[]; feito: string[] }[] = [
+    { nome: 'um toque', passos: [['pointerdown'], 100, ['pointerup'], ['click']], feito: ['clique'] },
+    {
+      nome: 'segurar num iPhone',
+      passos: [['pointerdown'], 600, ['pointermove', 3], ['touchmove'], ['pointerup'], ['click']],
+      feito: ['menu'],
+    },
+    {
+      nome: 'segurar num Android, que também avisa',
+      passos: [['pointerdown'], 450, ['contextmenu'], 100, ['pointerup']],
+      feito: ['menu'],
+    },
+    { nome: 'rolar a coluna', passos: [['pointerdown'], 100, ['pointermove', 30], 600, ['pointerup']], feito: [] },
+    { nome: 'o toque seguinte', passos: [['pointerdown'], ['pointerup'], ['click']], feito: ['clique'] },
+  ];
+  for (const { nome, passos, feito } of gestos) {
+    for (const passo of passos) {
+      if (typeof passo === 'number') await page.clock.runFor(passo);
+      else {
+        await page.evaluate(([tipo, clientX = 0]) => {
+          const dados = { bubbles: true, cancelable: true, pointerType: 'touch', detail: 1, clientX };
+          document.querySelector('button')?.dispatchEvent(new PointerEvent(tipo, dados));
+        }, passo);
+      }
+    }
+    expect(await page.evaluate(() => window.diario.splice(0)), nome).toEqual(feito);
+  }
+  await page.getByRole('button').click({ button: 'right' });
+  expect(await diario(page)).toEqual(['menu']);
+});
+
 test('uma caixa fechada no mesmo instante não deixa vigia para trás', async ({ page }) => {
   await abrir(page);
   await page.evaluate(async () => {
@@ -308,13 +358,60 @@ test('o Esc só leva ao Início quando nada mais o espera', async ({ page }) => 
   }
 });
 
-test('o que se abre sozinho espera quem escreve ou assiste em tela cheia', async ({ page }) => {
+test('uma tecla segurada não responde ao que se abriu debaixo dela', async ({ page }) => {
+  await abrir(page, '<button id="excluir">Excluir</button><button id="opcoes">Opções</button><textarea></textarea>');
+  await page.evaluate(() => {
+    const { confirmar, criarMenuContexto } = window.ui;
+    const [excluir, opcoes] = document.querySelectorAll('button');
+    const anotar = (feito: string) => () => void window.diario.push(feito);
+    const menu = criarMenuContexto();
+    excluir?.addEventListener('click', async () => {
+      window.diario.push(String(await confirmar({ titulo: 'Excluir?', perigo: true })));
+    });
+    opcoes?.addEventListener('click', () => menu.abrir([[{ texto: 'Sair', aoClicar: anotar('saiu') }]], opcoes));
+    document.querySelector('textarea')?.addEventListener('keydown', anotar('enviou'));
+  });
+  const segurar = async () => {
+    for (let vezes = 0; vezes < 5; vezes++) {
+      await page.keyboard.down('Enter');
+      await page.waitForTimeout(30);
+    }
+    await page.keyboard.up('Enter');
+  };
+  const aberto = page.getByRole('dialog').or(page.getByRole('menu'));
+  for (const [botao, feito] of [
+    ['#excluir', 'true'],
+    ['#opcoes', 'saiu'],
+  ] as const) {
+    await page.locator(botao).focus();
+    await segurar();
+    await expect(aberto).toHaveCount(1);
+    expect(await diario(page), botao).toEqual([]);
+    // Solta, ela responde; e segurada de novo não abre outra vez o que acabou de fechar.
+    await segurar();
+    await expect(aberto).toHaveCount(0);
+    expect(await page.evaluate(() => window.diario.splice(0))).toEqual([feito]);
+  }
+
+  // De volta à caixa de texto, ela mandaria o que estava escrito pela metade.
+  await page.locator('textarea').focus();
+  await page.evaluate(() => void window.ui.confirmar({ titulo: 'Apagar?' }));
+  await expect(page.getByRole('button', { name: 'Confirmar' })).toBeFocused();
+  await segurar();
+  await expect(page.locator('textarea')).toBeFocused();
+  expect(await diario(page)).toEqual([]);
+});
+
+test('o que se abre sozinho espera quem escreve, vê uma imagem ou assiste em tela cheia', async ({ page }) => {
   await pararRelogio(page);
   await abrir(page, '<textarea></textarea>');
   await page.evaluate(() => window.ui.vigiarEscrita());
   const anuncio = page.getByRole('dialog');
   const anunciar = (nome: string) =>
-    page.evaluate((titulo) => void window.ui.criarFila(async () => ({ titulo })).por(titulo), nome);
+    page.evaluate(
+      (titulo) => window.ui.anunciar(async () => (aoFechar) => window.ui.modal({ titulo, aoFechar })),
+      nome,
+    );
   const campo = page.locator('textarea');
   await campo.fill('no meio da fra');
   await anunciar('Presente');
@@ -328,13 +425,39 @@ test('o que se abre sozinho espera quem escreve ou assiste em tela cheia', async
   await page.keyboard.press('Escape');
   await expect(campo).toBeFocused();
 
-  await page.evaluate(() => document.body.requestFullscreen());
-  await anunciar('Prêmio');
-  await page.clock.runFor(60_000);
-  await expect(anuncio).toHaveCount(0);
-  await page.evaluate(() => document.exitFullscreen());
+  const daClasse = (classe: string) => [
+    `document.body.insertAdjacentHTML('beforeend', '<i class="${classe}"></i>')`,
+    `document.querySelector('.${classe}').remove()`,
+  ];
+  const casos = {
+    'tela inteira': ['document.body.requestFullscreen()', 'document.exitFullscreen()'],
+    imagem: daClasse('visor'),
+    menu: daClasse('menu-contexto'),
+  };
+  for (const [nome, [cobrir = '', descobrir = '']] of Object.entries(casos)) {
+    await page.evaluate(cobrir);
+    await anunciar(nome);
+    await page.clock.runFor(60_000);
+    await expect(anuncio).toHaveCount(0);
+    await page.evaluate(descobrir);
+    await page.clock.runFor(500);
+    await expect(anuncio).toHaveText(nome);
+    await page.keyboard.press('Escape');
+    await page.clock.runFor(500);
+  }
+
+  // Um de cada vez, e o clique que já vinha para a página não fecha o que acabou de aparecer.
+  await anunciar('Um');
+  await anunciar('Outro');
   await page.clock.runFor(500);
-  await expect(anuncio).toHaveText('Prêmio');
+  await expect(anuncio).toHaveText('Um');
+  await page.mouse.click(5, 300);
+  await expect(anuncio).toHaveText('Um');
+  await page.waitForTimeout(600);
+  await page.mouse.click(5, 300);
+  await expect(page.locator('.modal-fundo')).toHaveCount(0);
+  await page.clock.runFor(500);
+  await expect(page.locator('.modal-fundo')).toHaveText('Outro');
 });
 
 test('a tela que entra se anima uma vez, sem somar com a de fora', async ({ page }) => {

@@ -42,6 +42,7 @@ export function abrirVisor(
       'aria-modal': 'true',
       'aria-label': nome || (ehVideo ? 'Vídeo' : 'Imagem'),
       tabindex: -1,
+      onclose: () => fechar(),
     },
     palco,
     barra,

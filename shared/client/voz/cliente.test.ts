@@ -5,12 +5,12 @@ import type { Ligacao } from '../nucleo/ligacao.ts';
 import { criarVoz } from './cliente.ts';
 
 const abrirMicrofone = vi.hoisted(() => vi.fn());
-/** O som de alguém parou de chegar. */
-const perder = vi.hoisted(() => ({ som: () => {} }));
+/** O som de alguém parou de chegar, ou voltou. */
+const som = vi.hoisted(() => ({ perder: () => {}, voltar: () => {} }));
 vi.mock('../microfone/index.ts', () => ({ criarMicrofone: abrirMicrofone }));
 vi.mock('./pares.ts', () => ({
-  criarPares: ({ aoPerder }: { aoPerder: () => void }) => {
-    perder.som = aoPerder;
+  criarPares: ({ aoPerder, aoLigar }: { aoPerder: () => void; aoLigar: () => void }) => {
+    Object.assign(som, { perder: aoPerder, voltar: aoLigar });
     return {
       abrir: async () => null,
       fechar() {},
@@ -214,7 +214,7 @@ test('quando a voz se perde, só uma conexão que não responde se troca; uma qu
   const { responder, religar } = montar();
   const perguntar = async (respostaEmMs: number) => {
     religar.mockClear();
-    perder.som();
+    som.perder();
     await vi.advanceTimersByTimeAsync(respostaEmMs);
     responder({ ok: true });
     await vi.advanceTimersByTimeAsync(30_000);
@@ -224,6 +224,96 @@ test('quando a voz se perde, só uma conexão que não responde se troca; uma qu
     0, 1, 0, 0,
   ]);
   expect([await perguntar(1000), await perguntar(5000)]).toEqual([0, 1]);
+});
+
+test('cada troca de rede se nota tão depressa quanto a primeira', async () => {
+  const { voz, religar, aceitar, cair, conectar } = montar();
+  const entrou = voz.entrar('c');
+  await passar();
+  aceitar();
+  await entrou;
+  /** Quanto a página espera pela conexão morta antes de trocá-la. A voz volta depois de outro tanto. */
+  const trocarDeRede = async (voltaEmMs: number) => {
+    religar.mockClear();
+    const comeco = Date.now();
+    som.perder();
+    while (religar.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
+    const esperou = Date.now() - comeco;
+    cair();
+    conectar();
+    aceitar();
+    await vi.advanceTimersByTimeAsync(voltaEmMs);
+    som.voltar();
+    return esperou;
+  };
+  expect([await trocarDeRede(1000), await trocarDeRede(1000)]).toEqual([3000, 3000]);
+  // Uma volta que demora é de uma máquina ocupada, e não da rede.
+  expect([await trocarDeRede(4000), await trocarDeRede(4000), await trocarDeRede(1000)]).toEqual([3000, 6000, 12_000]);
+  expect(await trocarDeRede(1000)).toBe(3000);
+});
+
+test('quem some por mais de dez minutos não volta à chamada, e o microfone se fecha', async () => {
+  const MINUTO = 60_000;
+  type Montada = ReturnType<typeof montar>;
+  const dormir = (minutos: number) => vi.setSystemTime(Date.now() + minutos * MINUTO);
+  const casos: [nome: string, sumir: (montada: Montada) => unknown, fica: boolean][] = [
+    [
+      'dorme, e acorda antes de notar a queda',
+      async () => {
+        dormir(10);
+        await vi.advanceTimersByTimeAsync(1000);
+      },
+      false,
+    ],
+    [
+      'dorme, e a conexão volta antes de tudo',
+      ({ cair, conectar }) => {
+        dormir(300);
+        cair();
+        conectar();
+      },
+      false,
+    ],
+    [
+      'acordada, com a linha morta',
+      async ({ cair }) => {
+        cair();
+        await vi.advanceTimersByTimeAsync(10 * MINUTO + 1000);
+      },
+      false,
+    ],
+    [
+      'dorme pouco',
+      async ({ cair, conectar, aceitar }) => {
+        dormir(9);
+        cair();
+        conectar();
+        aceitar();
+        await vi.advanceTimersByTimeAsync(9 * MINUTO);
+      },
+      true,
+    ],
+  ];
+  for (const [nome, sumir, fica] of casos) {
+    for (const jaDentro of [true, false]) {
+      const montada = montar();
+      const aberto = microfone();
+      abrirMicrofone.mockResolvedValueOnce(aberto);
+      const entrou = montada.voz.entrar('c');
+      await passar();
+      if (jaDentro) montada.aceitar();
+      await sumir(montada);
+      const { estado, aoEncerrar, pedidos, conectar } = montada;
+      if (!fica) conectar();
+      const onde = `${nome}, ${jaDentro ? 'na chamada' : 'ainda entrando'}`;
+      expect(estado.chamada.canalId, onde).toBe(fica ? 'c' : null);
+      expect(estado.chamada.entrandoEm, onde).toBe(null);
+      expect(aberto.parar.mock.calls.length, onde).toBe(fica ? 0 : 1);
+      expect(aoEncerrar.mock.calls, onde).toEqual(fica ? [] : [['sumico']]);
+      expect(pedidos.filter(([pedido]) => pedido === 'voz:entrar').length, onde).toBe(fica ? 2 : 1);
+      expect(await entrou, onde).toMatchObject({ ok: jaDentro || fica });
+    }
+  }
 });
 
 test('cada pessoa entra e sai uma vez só, por mais conexões que troque', async () => {

@@ -8,18 +8,16 @@ import type { Ligacao, RespostaDe } from '../nucleo/ligacao.ts';
 import type { Aviso } from '../ui/index.ts';
 import { criarFala } from './fala.ts';
 import { criarLatencia } from './latencia.ts';
+import { criarLinhaMorta } from './linha-morta.ts';
 import { criarPares } from './pares.ts';
 import type { Preferencias } from './preferencias.ts';
+import { criarSumico } from './sumico.ts';
 
 /** A chave da própria voz no medidor: o id da conexão muda a cada volta. */
 const EU = 'eu';
-/** Quem não responde nisto está numa conexão morta, que de outro jeito ainda pareceria viva por 40 s. */
-const RESPOSTA_MAX_MS = 3000;
-const PACIENCIA_MAX_MS = 24_000;
-/** De tanto em tanto se olha: numa página que travou, o relógio toca antes de ela ler a resposta que já chegou. */
-const OLHAR_MS = 500;
 
-export type Encerramento = Anuncios['voz:fim']['motivo'];
+/** `sumico`: a chamada ficou parada por tempo demais, e foi a página que saiu dela. */
+export type Encerramento = Anuncios['voz:fim']['motivo'] | 'sumico';
 type Entrada = { ok: true; semMicrofone?: string } | { ok: false; erro?: string };
 /** A pessoa saiu ou escolheu outro canal no caminho: não há o que dizer a ela. */
 const DESISTIU: Entrada = { ok: false };
@@ -35,7 +33,7 @@ interface OpcoesDaVoz {
   aoMedir: (ms: number | null) => void;
   /** Outra pessoa entrou no canal, ou saiu dele. */
   aoMovimento: (movimento: 'entrou' | 'saiu') => void;
-  /** O servidor tirou a pessoa da voz. */
+  /** A pessoa saiu da voz sem pedir. */
   aoEncerrar: (motivo: Encerramento) => void;
 }
 
@@ -64,8 +62,6 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   let ligandoMicrofone: Promise<boolean> | null = null;
   /** Muda porque o microfone não abriu, e não porque quis. */
   let mudaPorFalta = false;
-  let conferindo = false;
-  let paciencia = RESPOSTA_MAX_MS;
   /** A entrada que ainda espera pelo servidor. */
   let entrada: { pedirDeNovo: () => void; terminar: (fim: Entrada) => void } | null = null;
 
@@ -81,6 +77,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     ouvidas = chaves;
     contarQuemFala();
   });
+  const linha = criarLinhaMorta(ligacao);
   const pares = criarPares({
     obterIce: opcoes.obterIce,
     enviar: (para, dados) => ligacao.contar('voz:sinal', { para, dados }),
@@ -94,10 +91,18 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       som.muted = chamada.surdo || preferencias.silenciada(pessoa);
     },
     aoOuvir: fala.medir,
-    aoPerder: conferirLinha,
+    aoLigar: linha.voltou,
+    aoPerder: linha.conferir,
     aoFechar: fala.largar,
   });
   const latencia = criarLatencia(pares.conexoes, opcoes.aoMedir);
+  const sumico = criarSumico({
+    viva: () => chamada.canalId !== null && !chamada.reconectando,
+    aoSumir() {
+      sair();
+      aoEncerrar('sumico');
+    },
+  });
 
   function mudar(campos: Partial<Chamada>): void {
     const pessoas = new Set(presentes.values()).size + 1;
@@ -128,6 +133,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     pares.fecharTodos();
     fala.parar();
     latencia.parar();
+    sumico.parar();
     microfone?.parar();
     microfone = null;
     ligandoMicrofone = null;
@@ -161,6 +167,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     if (chamada.canalId || chamada.entrandoEm) sair();
     const esta = ++vez;
     mudar({ entrandoEm: canalId });
+    sumico.comecar();
     // Para a lista já estar aqui quando a primeira conexão precisar dela.
     opcoes.obterIce();
     let semMicrofone: string | undefined;
@@ -225,29 +232,6 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     });
   }
 
-  /** Depois de uma troca de rede, a conexão com o servidor está tão morta quanto a voz, e demora a notar. */
-  async function conferirLinha(): Promise<void> {
-    if (conferindo || !ligacao.conectada()) return;
-    conferindo = true;
-    let respondeu = false;
-    // Entrar em sala nenhuma não muda nada, e tem resposta.
-    ligacao.perguntar('sala:entrar', {}, () => {
-      respondeu = true;
-    });
-    let passou = 0;
-    for (; passou < paciencia && !respondeu; passou += OLHAR_MS) {
-      await new Promise((pronto) => setTimeout(pronto, OLHAR_MS));
-    }
-    conferindo = false;
-    if (respondeu) {
-      if (passou <= RESPOSTA_MAX_MS) paciencia = RESPOSTA_MAX_MS;
-    } else if (ligacao.conectada()) {
-      // Trocar derruba a chamada inteira: numa máquina ocupada, em que a resposta só demora, ela nunca se refaria.
-      paciencia = Math.min(2 * paciencia, PACIENCIA_MAX_MS);
-      ligacao.religar();
-    }
-  }
-
   async function ligarMicrofone(): Promise<boolean> {
     const esta = vez;
     let novo: Microfone;
@@ -309,6 +293,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     if (chamada.canalId) mudar({ reconectando: true });
   });
   ligacao.aoConectar(() => {
+    if (sumico.conferir()) return;
     if (entrada) entrada.pedirDeNovo();
     else voltar();
   });
@@ -337,6 +322,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       escolhas++;
       escolher({ surdo, mudo: surdo || chamada.mudo });
     },
+    /** Se alguém desta chamada chegou a ser ouvido. */
+    ouviuAlguem: pares.ligou,
     /** O volume ou o silêncio de alguém mudou. */
     acertarSom: () => pares.acertar(),
     aplicarAjustes(): void {

@@ -20,6 +20,7 @@ const VOLTAS_MS = 10_000;
 const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
   'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
   desconectado: 'Você foi desconectado da voz por um moderador da sala.',
+  sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
 };
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
@@ -76,7 +77,13 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       if (movimento === 'entrou') sons.vozEntrou();
       else sons.vozSaiu();
     },
-    aoEncerrar: (motivo) => motivo && aviso(MOTIVOS[motivo], true),
+    aoEncerrar(motivo) {
+      if (!motivo) return;
+      const avisar = () => aviso(MOTIVOS[motivo], true);
+      // Quem acaba de acordar o computador ainda está na tela de bloqueio.
+      if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
+      else avisar();
+    },
   });
   const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntradaNaVoz(nucleo, voz);
 
@@ -97,6 +104,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
   };
   const barra = ligarBarra(nucleo, { controles, nome });
+  // Só com a queda, o servidor guardaria a transmissão de quem fecha a página à espera de que ela volte.
+  addEventListener('pagehide', () => {
+    if (estado.chamada.canalId !== null || estado.chamada.entrandoEm !== null) voz.sair();
+  });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
     // Quem desligou com este aviso a caminho não volta a falar sem querer.
@@ -128,8 +139,11 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     entrar,
     /** Sai sem dizer nada: quem chama já disse por quê. */
     desligar: voz.sair,
+    ouviuAlguem: voz.ouviuAlguem,
     garantirNoCanal,
     garantirParaTransmitir,
+    /** O nome da chamada, na barra e fora dela. */
+    nome,
     obterIce,
     /** Cada recurso põe os seus. */
     selos,

@@ -4,6 +4,7 @@ import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { bolinha } from '../presenca.ts';
+import { comTeclado } from '../ui/index.ts';
 import type { Preferencias } from './preferencias.ts';
 
 /** O que outro recurso mostra na linha de alguém; das transmissões já à vista, nada. */
@@ -66,9 +67,18 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     retrato.append(bolinha(pagina.statusDe(usuarioId)));
     const vendo = souEu ? 'Você está assistindo uma transmissão' : `${pessoa.usuario} está assistindo uma transmissão`;
 
-    const linha = el(
-      'div',
-      { class: 'voz-pessoa', 'data-sid': socketId, 'data-id': socketId, tabindex: 0 },
+    const marcas = el(
+      'span',
+      { class: 'voz-pessoa-marcas', id: `marcas-${socketId}` },
+      afk && seloAfk(usuario, souEu),
+      bot && seloBot(),
+      assistindo && marca(ICONES.olho, vendo),
+      surdo ? marca(ICONES.foneMudo, 'sem som') : mudo && marca(ICONES.micMudo, 'microfone desligado'),
+    );
+    // A linha toda serve ao ponteiro; para o teclado, ela é o botão com a foto e o nome, e os selos vêm ao lado dele.
+    const nome = el(
+      'span',
+      { class: 'voz-pessoa-quem', 'data-id': socketId, 'aria-haspopup': 'dialog', 'aria-describedby': marcas.id },
       retrato,
       el(
         'span',
@@ -76,27 +86,20 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
         el('b', {}, souEu ? `${quem.usuario} (você)` : quem.usuario),
         jogo && el('small', {}, `🎮 ${jogo}`),
       ),
-      ...selos.map((selo) => selo(pessoa, souEu)),
-      afk && seloAfk(usuario, souEu),
-      bot && seloBot(),
-      assistindo && marca(ICONES.olho, vendo),
-      surdo ? marca(ICONES.foneMudo, 'sem som') : mudo && marca(ICONES.micMudo, 'microfone desligado'),
     );
+    const dela = selos.map((selo) => selo(pessoa, souEu));
+    const linha = el('div', { class: 'voz-pessoa', 'data-sid': socketId }, nome, ...dela, marcas);
     linha.classList.toggle('falando', estado.falando.has(socketId));
     linha.classList.toggle('silenciada', !souEu && preferencias.silenciada(usuarioId));
-    linha.setAttribute('role', 'button');
-    linha.setAttribute('aria-haspopup', 'dialog');
-    const abrir = (evento: Event) => {
-      // Os selos da linha têm o que fazer por si.
+    const abrir = () => abrirPerfil(usuarioId, linha, quem);
+    const abrirFora = (evento: Event) => {
       if (evento.target instanceof Element && evento.target.closest('button')) return;
       evento.preventDefault();
-      abrirPerfil(usuarioId, linha, quem);
+      abrir();
     };
-    linha.addEventListener('contextmenu', abrir);
-    linha.addEventListener('click', abrir);
-    linha.addEventListener('keydown', (evento) => {
-      if (evento.key === 'Enter' || evento.key === ' ') abrir(evento);
-    });
+    comTeclado(nome, abrir);
+    linha.addEventListener('contextmenu', abrirFora);
+    linha.addEventListener('click', abrirFora);
     return linha;
   }
 

@@ -36,6 +36,7 @@ const codigo = `
         audio.createMediaStreamSource(fluxo).connect(analisador);
         pessoa.ouvidos.set(de, analisador);
       },
+      aoLigar: () => {},
       aoPerder: () => {},
       aoFechar: (de) => pessoa.ouvidos.delete(de),
     });

@@ -15,6 +15,8 @@ interface OpcoesDosPares {
   /** Volume, silêncio e aparelho de quem toca neste elemento. */
   acertarSom: (id: string, som: HTMLAudioElement) => void;
   aoOuvir: (id: string, fluxo: MediaStream) => void;
+  /** O som de alguém começou a passar, ou voltou. */
+  aoLigar: () => void;
   /** O som de alguém parou de chegar. */
   aoPerder: () => void;
   aoFechar: (id: string) => void;
@@ -58,12 +60,14 @@ export function criarPares({
   voz,
   acertarSom,
   aoOuvir,
+  aoLigar,
   aoPerder,
   aoFechar,
 }: OpcoesDosPares) {
   const pares = new Map<string, Par>();
   const abrindo = new Map<string, Abertura>();
   const filas = new Map<string, Promise<void>>();
+  let ligou = false;
   /** Sem microfone, o lugar da voz nasce com este fluxo, para que ela possa entrar depois. */
   let vazio: MediaStream | null = null;
   const fluxoDeEnvio = () => {
@@ -184,9 +188,11 @@ export function criarPares({
     if (!eDeAgora(id, par)) return;
     const { connectionState: estado } = par.pc;
     if (estado === 'connected') {
+      ligou = true;
       par.tentativas = 0;
       par.mexeuEm = Date.now();
       clearTimeout(par.relogio);
+      aoLigar();
     } else if (estado === 'disconnected' || estado === 'failed') {
       agendar(id, par, esperaAposPerda(estado, par.tentativas));
       aoPerder();
@@ -302,7 +308,10 @@ export function criarPares({
   return {
     abrir,
     fechar,
+    /** Se alguma conexão já esteve de pé, desde a última vez que todas se fecharam. */
+    ligou: () => ligou,
     fecharTodos(): void {
+      ligou = false;
       for (const id of [...abrindo.keys(), ...pares.keys()]) fechar(id);
     },
     /** Um sinal por vez de cada pessoa: um candidato nunca passa à frente da oferta dele. */

@@ -4,7 +4,7 @@ import { cortar } from '../../../regras/texto.ts';
 import { copiarImagem } from '../../anexos/copiar.ts';
 import { baixarAnexo } from '../../baixar.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
-import { confirmar } from '../../ui/index.ts';
+import { confirmar, guardarTeclas } from '../../ui/index.ts';
 import type { Compositor } from '../escrever/resposta-ou-edicao.ts';
 
 const TRECHO_AO_APAGAR = 80;
@@ -59,10 +59,10 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
     copiarImagem: (imagem: HTMLImageElement) => copiarImagem(imagem, nucleo),
     baixar: (url: string, nome: string) => tentar(baixarAnexo(url, nome, plataforma.token()), 'Não consegui baixar.'),
     async encaminhar(m: Mensagem): Promise<void> {
-      (await tentar(import('./encaminhar.ts')))?.abrirEncaminhar(nucleo, m);
+      (await guardarTeclas(tentar(import('./encaminhar.ts'))))?.abrirEncaminhar(nucleo, m);
     },
     async escolherEmoji(ancora: HTMLElement, aoEscolher: (emoji: string) => unknown): Promise<void> {
-      const modulo = await tentar(import('../../emoji/painel.ts'));
+      const modulo = await guardarTeclas(tentar(import('../../emoji/painel.ts')));
       if (!modulo) return;
       const painel = modulo.criarPainelEmoji((emoji) => {
         popover.fechar();

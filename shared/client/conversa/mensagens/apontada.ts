@@ -1,7 +1,5 @@
+import { soToca } from '../../ui/index.ts';
 import { paradasDe } from './teclado.ts';
-
-/** Sem ponteiro que paire, é um toque que mostra a barra. */
-const soToca = (): boolean => matchMedia('(hover: none)').matches;
 
 const mensagemDe = (alvo: EventTarget | null): HTMLElement | null =>
   alvo instanceof Element ? alvo.closest<HTMLElement>('[data-msg-id]') : null;

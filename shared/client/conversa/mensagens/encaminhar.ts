@@ -1,9 +1,9 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import type { DestinoDeEncaminhamento } from '../../../protocolo/rotas.ts';
-import { cortar } from '../../../regras/texto.ts';
+import { cortar, dobrar } from '../../../regras/texto.ts';
 import { el } from '../../dom.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
-import { busca, modal } from '../../ui/index.ts';
+import { busca, guardarTeclas, modal } from '../../ui/index.ts';
 
 const MAX = 5;
 const MAX_NA_LISTA = 80;
@@ -27,7 +27,8 @@ let pedida: Mensagem | null = null;
 /** O diálogo que manda uma cópia da mensagem para canais, conversas e amigos. */
 export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }: Nucleo, m: Mensagem): Promise<void> {
   pedida = m;
-  const lidos = await tentar(pedir('GET', '/encaminhar/destinos'), 'Não consegui carregar os destinos.');
+  const vindos = tentar(pedir('GET', '/encaminhar/destinos'), 'Não consegui carregar os destinos.');
+  const lidos = await guardarTeclas(vindos);
   if (!lidos || pedida !== m) return;
   pedida = null;
   const { destinos } = lidos;
@@ -68,8 +69,8 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
 
   const lista = el('div', { class: 'encaminhar-lista' });
   function mostrar(procurado: string): void {
-    const termo = procurado.toLowerCase();
-    const tem = (texto: string) => texto.toLowerCase().includes(termo);
+    const termo = dobrar(procurado);
+    const tem = (texto: string) => dobrar(texto).includes(termo);
     const achados = destinos.filter((destino) => tem(destino.nome) || (destino.tipo === 'canal' && tem(destino.sala)));
     const nenhum = destinos.length > 0 ? 'Nada com esse nome.' : 'Você ainda não tem para onde encaminhar.';
     lista.replaceChildren(

@@ -65,6 +65,12 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let acabou = false;
   let novasFora = 0;
   let lidaEnviada = 0;
+  /** O canal em que a pessoa veio ver uma mensagem só. Até ela mexer na conversa, nada dele está lido. */
+  let visitado: string | null = null;
+  /** Depois de uma queda falta o que se disse nela, até a conversa se acertar: o fim que se vê não é o de tudo. */
+  let faltando = false;
+  /** O que se guardou da conversa aparece antes do que o servidor tem dela. */
+  let guardada = false;
   let relogioDoSilencio = 0;
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
@@ -119,10 +125,16 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (botaoDescer.textContent !== texto) botaoDescer.textContent = texto;
   }
 
-  /** Uma janela escondida ou sem foco não está sendo lida. */
+  /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
+  const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
+  const inteira = () => !montando && !comEsqueleto && !noPassado && !faltando && !guardada;
+  const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
+  /** O que chega agora já está lido. */
+  const lendo = () => inteira() && rolagem.noFim() && aVista() && !deVisita();
+
   function lerAteOFim(): void {
     const ultima = lista.at(-1);
-    if (!ultima || ultima.id <= lidaEnviada || !naFrente()) return;
+    if (!ultima || ultima.id <= lidaEnviada || !lendo()) return;
     lidaEnviada = ultima.id;
     marcarLida(ultima);
   }
@@ -144,6 +156,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     lista = [...pagina];
     montando = false;
     comEsqueleto = false;
+    guardada = false;
     noPassado = false;
     carregando = false;
     acabou = false;
@@ -192,9 +205,14 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   /** Abre um canal na primeira mensagem não lida; `ultimaLida` nula é de um canal que a pessoa nunca abriu. */
-  async function abrir(mensagens: readonly Mensagem[], ultimaLida: number | null = null): Promise<void> {
+  async function abrir(
+    mensagens: readonly Mensagem[],
+    ultimaLida: number | null = null,
+    deAntes = false,
+  ): Promise<void> {
     const outra = ehOutraConversa(mensagens);
     const vez = recomecar(mensagens);
+    guardada = deAntes;
     montando = true;
     lidaEnviada = ultimaLida ?? 0;
     botaoDescer.hidden = true;
@@ -302,6 +320,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
     if (lista.some(({ id }) => id === m.id)) return;
+    // Uma visita guarda o que já estava por ler. Sem nada disso, o que chega se lê como sempre.
+    if (minha || (lista.at(-1)?.id ?? 0) <= lidaEnviada) visitado = null;
     if (noPassado && minha) {
       // Quem escreve quer ver o que escreveu.
       aoVoltarAoPresente();
@@ -361,11 +381,22 @@ export function controleChat(opcoes: OpcoesDaLista) {
   chat.addEventListener('mousedown', (evento) => {
     if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
   });
-  const aoVoltarParaAJanela = () => {
-    if (rolagem.noFim() && !montando) lerAteOFim();
-  };
-  window.addEventListener('focus', aoVoltarParaAJanela);
-  document.addEventListener('visibilitychange', aoVoltarParaAJanela);
+  for (const gesto of ['pointerdown', 'wheel', 'touchmove', 'keydown']) {
+    chat.addEventListener(
+      gesto,
+      () => {
+        if (visitado === null) return;
+        visitado = null;
+        lerAteOFim();
+      },
+      { passive: true },
+    );
+  }
+  window.addEventListener('focus', lerAteOFim);
+  for (const mudanca of ['visibilitychange', 'fullscreenchange']) document.addEventListener(mudanca, lerAteOFim);
+  // O que estava por cima da conversa saiu dela.
+  const emVolta = { attributeFilter: ['inert'], subtree: true };
+  new MutationObserver(lerAteOFim).observe(document.body, emVolta);
 
   return {
     abrir,
@@ -384,7 +415,30 @@ export function controleChat(opcoes: OpcoesDaLista) {
       aoPedirParaDescer();
       return true;
     },
+    irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
+    lendo,
+    /** O servidor ainda conta por ler o que aqui já está lido. */
+    lerDeNovo(): void {
+      const ultima = lista.at(-1);
+      if (ultima && lendo()) marcarLida(ultima);
+    },
+    lidaAte: () => lidaEnviada || null,
+    /** O servidor tem a conversa como ela já estava na tela. */
+    confirmar(): void {
+      guardada = false;
+      lerAteOFim();
+    },
+    faltar(sim: boolean): void {
+      faltando = sim;
+      lerAteOFim();
+    },
+    visitar(canalId: string): void {
+      visitado = canalId;
+    },
+    largarVisita(canalId: string | null): void {
+      if (visitado === canalId) visitado = null;
+    },
     refazerBarra: apontada.refazer,
     crescer: rolagem.crescer,
     /** O servidor diz até onde sabe que a pessoa leu; o que se perdeu numa queda é contado de novo. */

@@ -1,0 +1,148 @@
+import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirPessoa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
+import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+
+let servidor: ServidorDeTeste;
+test.beforeAll(async () => {
+  servidor = await subirServidor({ CADASTRO_BURST: '100', CHAT_BURST: '500' });
+});
+test.afterAll(() => servidor.parar());
+
+const naTrilha = (page: Page, name: string | RegExp) =>
+  page.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name });
+const noCanal = (page: Page, name: RegExp) =>
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name });
+const idDe = async (page: Page) => (await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu')).usuario.id;
+
+/** Ana e Bia, amigas, numa sala da Ana. Bia está no Início, e a janela dela fica ao fundo quando o teste manda. */
+async function amigas(browser: Browser) {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const convite = await criarSala(ana, 'Estudos');
+  const salaId = new URL(ana.url()).searchParams.get('sala') ?? '';
+  const bia = await abrirPessoa(browser, servidor.url, 'Bia', '/termos');
+  await bia.emulateMedia({ reducedMotion: 'reduce' });
+  await pedirComo(bia, 'POST', `/convites/${convite.split('/').at(-1)}/aceitar`);
+  const [idDaAna, idDaBia] = [await idDe(ana), await idDe(bia)];
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: idDaBia });
+  await pedirComo(bia, 'POST', `/amigos/${idDaAna}/aceitar`);
+  const { dm } = await pedirComo<{ dm: { salaId: string } }>(ana, 'POST', '/dms', { usuarioId: idDaBia });
+  await bia.addInitScript(`
+    window.naFrente = true;
+    document.hasFocus = () => naFrente;
+    window.Notification = class { static permission = 'granted'; constructor() { window.aviso = this; } close() {} };`);
+  await bia.goto(`${servidor.url}/app`);
+  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  return { ana, bia, salaId, dmId: dm.salaId };
+}
+
+async function olhar(page: Page, naFrente: boolean): Promise<void> {
+  await page.evaluate(`naFrente = ${naFrente}; dispatchEvent(new Event('${naFrente ? 'focus' : 'blur'}'))`);
+}
+
+test('o que há por ler fica até a pessoa chegar ao fim da conversa', async ({ browser }) => {
+  const { ana, bia, salaId, dmId } = await amigas(browser);
+  for (const [endereco, nome] of [
+    [`sala=${salaId}`, /Estudos/],
+    [`dm=${dmId}`, /Ana/],
+  ] as const) {
+    await ana.goto(`${servidor.url}/app?${endereco}`);
+    await escrever(ana, 'a primeira');
+    await naTrilha(bia, nome).click();
+    await expect(bia.getByText('a primeira')).toBeVisible();
+    await expect(bia).toHaveTitle('Quorbel');
+    await naTrilha(bia, 'Início').click();
+    for (let n = 1; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
+    await expect(bia).toHaveTitle('(40) Quorbel');
+
+    // Uma olhada não lê nada, e o que chega mais abaixo também conta.
+    await naTrilha(bia, nome).click();
+    await expect(bia.getByText('Novas mensagens')).toBeInViewport();
+    await escrever(ana, 'mais uma');
+    await expect(bia).toHaveTitle('(41) Quorbel');
+    await naTrilha(bia, 'Início').click();
+    await bia.waitForTimeout(300);
+    await expect(bia).toHaveTitle('(41) Quorbel');
+
+    await naTrilha(bia, nome).click();
+    await bia.getByRole('button', { name: /^↓/ }).click();
+    await expect(bia).toHaveTitle('Quorbel');
+    await escrever(ana, 'e esta se lê ao chegar');
+    await expect(bia.getByText('e esta se lê')).toBeInViewport();
+    await expect(bia).toHaveTitle('Quorbel');
+
+    // Com a janela ao fundo, ou atrás de um diálogo, ninguém a viu.
+    await olhar(bia, false);
+    await escrever(ana, 'de costas');
+    await expect(bia).toHaveTitle('(1) Quorbel');
+    await olhar(bia, true);
+    await expect(bia).toHaveTitle('Quorbel');
+    await bia.keyboard.press('Control+f');
+    await expect(bia.getByRole('dialog')).toBeVisible();
+    await escrever(ana, 'por trás');
+    await expect(bia).toHaveTitle('(1) Quorbel');
+    await bia.keyboard.press('Escape');
+    await expect(bia).toHaveTitle('Quorbel');
+    await naTrilha(bia, 'Início').click();
+  }
+});
+
+test('ir até uma mensagem achada não lê nada, e uma apagada não deixa marca', async ({ browser }) => {
+  const { ana, bia, salaId } = await amigas(browser);
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'provas', tipo: 'texto' });
+  await escrever(ana, 'ninguém leu o geral');
+  await noCanal(ana, /^provas/).click();
+  await escrever(ana, 'a prova é na sexta');
+  await escrever(ana, 'levem lápis');
+  await expect(bia).toHaveTitle('(3) Quorbel');
+
+  async function procurar(porLer: number): Promise<void> {
+    await bia.keyboard.press('Control+f');
+    await bia.getByLabel('Palavras que estavam na mensagem…').fill('sexta');
+    await bia.locator('.achado').click();
+    await expect(bia.getByText('levem lápis')).toBeInViewport();
+    await bia.waitForTimeout(500);
+    await expect(bia).toHaveTitle(porLer > 0 ? `(${porLer}) Quorbel` : 'Quorbel');
+  }
+  await procurar(3);
+  // Dali em diante é uma conversa como as outras.
+  await bia.getByText('levem lápis').click();
+  await expect(bia).toHaveTitle('(1) Quorbel');
+  await procurar(1);
+  await escrever(ana, 'e régua');
+  await expect(bia.getByText('e régua')).toBeInViewport();
+  await expect(bia).toHaveTitle('(1) Quorbel');
+
+  await noCanal(ana, /^geral/).click();
+  const some = ana.locator('.msg', { hasText: 'ninguém leu' });
+  await some.hover();
+  await some.getByTitle(/^Apagar/).click({ modifiers: ['Shift'] });
+  await expect(some).toHaveCount(0);
+  await noCanal(bia, /^geral/).click();
+  await expect(bia).toHaveTitle('Quorbel');
+  await noCanal(ana, /^provas/).click();
+  await escrever(ana, 'e borracha');
+  await expect(bia).toHaveTitle('(1) Quorbel');
+  await procurar(1);
+});
+
+test('o clique num aviso mostra a mensagem nova, por cima da qual não fica nada', async ({ browser }) => {
+  const { ana, bia, salaId } = await amigas(browser);
+  await ana.locator('input[type=file]').setInputFiles('public/novidades/salas.jpg');
+  await expect(ana.getByText(/^pronto/)).toBeVisible();
+  for (let n = 0; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
+  await bia.goto(`${servidor.url}/app?sala=${salaId}`);
+  await expect(bia.getByText('mensagem 40.')).toBeInViewport();
+  await bia.locator('#chat').evaluate((chat) => chat.scrollTo(0, 0));
+  await bia.locator('.msg img[alt="salas.jpg"]').click();
+  const imagem = bia.locator('.visor');
+  await expect(imagem).toBeVisible();
+
+  await bia.keyboard.press('Control+f');
+  await olhar(bia, false);
+  await escrever(ana, 'olha isto');
+  await expect.poll(() => bia.evaluate('Boolean(window.aviso)')).toBe(true);
+  await expect(bia.getByRole('dialog')).toHaveCount(1);
+  await bia.evaluate('aviso.onclick()');
+  await expect(imagem).toHaveCount(0);
+  await expect(bia.getByText('olha isto')).toBeInViewport();
+});
