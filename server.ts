@@ -28,7 +28,7 @@ for (const saida of [process.stdout, process.stderr]) saida.on('error', () => {}
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
 
 export async function listen(): Promise<Server> {
-  await conectarRedis(io, config.redisUrl, log);
+  await conectarRedis(io, config.redisUrl, log, tempoReal.aoPerderAvisos);
   return new Promise((pronto) => {
     server.on('error', (falha: NodeJS.ErrnoException) => {
       if (falha.code === 'EADDRINUSE') log('warn', `porta ${config.port} já em uso — assumindo servidor ativo`);
@@ -76,11 +76,8 @@ export function shutdown(sinal: string): void {
     const ociosas = setInterval(() => server.closeIdleConnections(), 50);
     await io.close();
     clearInterval(ociosas);
-    try {
-      db.close();
-    } catch {
-      // O que importava já está gravado.
-    }
+    // O que importava já está gravado.
+    await montagem.fecharBanco().catch(() => {});
     log('info', 'encerrado');
     process.exit(0);
   }, SAIDA_DOS_CLIENTES_MS);

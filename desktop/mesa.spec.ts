@@ -1,12 +1,16 @@
-import { expect } from '@playwright/test';
+import { join } from 'node:path';
+import { expect, type Page } from '@playwright/test';
 import { entrarNaMesa, type Mesa, NAVEGADOR_DA_MESA, porMesa } from '../testes/mesa.ts';
-import { abrirPessoa, criarSala, escrever, test } from '../testes/pessoas.ts';
+import { abrirPessoa, criarSala, escrever, pedirComo, test } from '../testes/pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
+import { compartilharTela, irAoVivo, listarFontesDeProva, porTelaDeProva } from '../testes/tela.ts';
+import { entrarNaVoz } from '../testes/voz.ts';
 
 let servidor: ServidorDeTeste;
 let mesa: Mesa;
 test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '100', CHAT_BURST: '500' });
+  const MUSICA_YTDLP = join(import.meta.dirname, '..', 'testes', 'yt-dlp.mjs');
+  servidor = await subirServidor({ CADASTRO_BURST: '100', CHAT_BURST: '500', MUSICA_YTDLP });
   mesa = await porMesa(servidor.url);
 });
 test.afterAll(async () => {
@@ -15,17 +19,362 @@ test.afterAll(async () => {
 });
 test.use({ launchOptions: NAVEGADOR_DA_MESA });
 
-test('a janela abre do disco, entra e conversa com quem está no navegador', async ({ browser, page }) => {
+const conviteDe = (link: string) => ({ tipo: 'convite' as const, codigo: link.split('/').at(-1) ?? '' });
+const situacao = (page: Page) => page.locator('#conexao > span');
+const sessaoDe = (page: Page) => page.evaluate("localStorage.getItem('quorbel.token')");
+
+/** Uma foto verde, com as laterais vermelhas: é o meio dela que cabe num quadrado. */
+const foto = (page: Page): Promise<string> =>
+  page.evaluate(() => {
+    const tela = Object.assign(document.createElement('canvas'), { width: 300, height: 200 });
+    const pincel = tela.getContext('2d') as CanvasRenderingContext2D;
+    pincel.fillStyle = '#f00';
+    pincel.fillRect(0, 0, 300, 200);
+    pincel.fillStyle = '#0f0';
+    pincel.fillRect(50, 0, 200, 200);
+    return tela.toDataURL().split(',')[1] ?? '';
+  });
+
+/** Os controles da barra do topo em que um clique arrastaria a janela: a casca soma as regiões na ordem da página. */
+const presosNaBarra = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const regioes = [...document.querySelectorAll('*')].flatMap((elemento) => {
+      const regiao = getComputedStyle(elemento).getPropertyValue('-webkit-app-region');
+      return regiao === 'none' ? [] : [{ regiao, caixa: elemento.getBoundingClientRect() }];
+    });
+    const arrasta = (x: number, y: number) =>
+      regioes.findLast(({ caixa: { left, right, top, bottom } }) => left <= x && x < right && top <= y && y < bottom)
+        ?.regiao === 'drag';
+    if (!arrasta(innerWidth / 2, 2)) return ['a barra não arrasta a janela'];
+    return [...document.querySelectorAll<HTMLElement>('button, a')]
+      .filter((controle) => controle.checkVisibility({ visibilityProperty: true }))
+      .filter((controle) => {
+        const { left, right, top, bottom } = controle.getBoundingClientRect();
+        return top < 48 && arrasta((left + right) / 2, (top + bottom) / 2);
+      })
+      .map(({ ariaLabel, textContent }) => ariaLabel ?? textContent ?? '');
+  });
+
+/** As cores de um desenho no canto, na beira e no meio. */
+const coresDe = (page: Page, desenho: string | null | undefined): Promise<string[]> =>
+  page.evaluate(async (fonte) => {
+    const imagem = Object.assign(new Image(), { src: fonte ?? '' });
+    await imagem.decode();
+    const pincel = new OffscreenCanvas(128, 128).getContext('2d') as OffscreenCanvasRenderingContext2D;
+    pincel.drawImage(imagem, 0, 0);
+    return [
+      [1, 1],
+      [3, 64],
+      [64, 64],
+    ].map(([x = 0, y = 0]) => pincel.getImageData(x, y, 1, 1).data.join());
+  }, desenho);
+
+test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escreveu', async ({ browser, page }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   const link = await criarSala(ana, 'Duas janelas');
-  await mesa.abrir(page);
+  await ana.request.post(`${servidor.url}/api/perfil/avatar`, {
+    headers: { 'X-Quorbel': '1', 'Content-Type': 'image/png' },
+    data: Buffer.from(await foto(ana), 'base64'),
+  });
+  const casca = await mesa.abrir(page, { respostas: { 'link.pendente': conviteDe(link) } });
+  await expect(page.getByText('Entre na sua conta para aceitar o convite.')).toBeVisible();
+  casca.responder('link.pendente', null);
   await entrarNaMesa(page, 'Bia');
-  await page.reload();
-  await expect(page.locator('#eu-nome')).toHaveText('Bia');
-  await page.getByRole('button', { name: 'Criar uma sala' }).click();
-  await page.getByRole('button', { name: 'Tenho um convite' }).click();
-  await page.getByLabel('Código ou link do convite').fill(link);
-  await page.keyboard.press('Enter');
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
   await escrever(page, 'da janela');
   await expect(ana.getByText('da janela')).toBeVisible();
+  await page.getByRole('button', { name: 'Emojis' }).click();
+  await page.getByLabel('Pesquisar emoji').fill('coração vermelho');
+  await page.locator('.emoji-grade .emoji-item').first().click();
+  await expect(page.getByLabel('Mensagem', { exact: true })).toHaveValue('❤️');
+  await page.getByLabel('Mensagem', { exact: true }).clear();
+
+  // Escondida, a janela não está lendo nada, nem a conversa aberta.
+  await casca.avisar('notificacoes.aoMudarFoco', false);
+  const avisos = () => casca.pedidos('notificacoes.mostrar').map(([aviso]) => aviso);
+  await escrever(ana, 'voltou?');
+  await expect.poll(avisos).toHaveLength(1);
+  const baixadas: string[] = [];
+  page.on('request', (pedido) => baixadas.push(pedido.url()));
+  await escrever(ana, 'oi?');
+  await expect.poll(avisos).toHaveLength(2);
+  const [primeiro, segundo] = avisos();
+  expect(primeiro).toMatchObject({ titulo: 'Ana · Duas janelas #geral', corpo: 'voltou?' });
+  expect(await coresDe(page, primeiro?.icone)).toEqual(['0,0,0,0', '0,255,0,255', '0,255,0,255']);
+  expect(segundo?.icone).toBe(primeiro?.icone);
+  expect(baixadas.filter((url) => url.includes('/avatares/'))).toEqual([]);
+
+  await casca.avisar('notificacoes.aoMudarFoco', true);
+  for (const width of [640, 900, 1280]) {
+    await page.setViewportSize({ width, height: 640 });
+    expect(await presosNaBarra(page), `${width}`).toEqual([]);
+  }
+  await page.getByRole('button', { name: 'Início' }).click();
+  await escrever(ana, 'e agora?');
+  await expect.poll(() => casca.pedidos('notificacoes.naoLidas').at(-1)).toEqual([1]);
+  await casca.avisar('notificacoes.aoClicar', primeiro?.alvo ?? null);
+  await expect(page.getByText('e agora?')).toBeVisible();
+  await expect.poll(() => casca.pedidos('notificacoes.naoLidas').at(-1)).toEqual([0]);
+
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+  expect(await sessaoDe(page)).toBeNull();
+});
+
+test('uma imagem copiada noutro programa se cola, se copia de volta e se escolhe do disco', async ({
+  browser,
+  page,
+}) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Fotos');
+  const imagem = { tipo: 'image/png', dados: new Uint8Array(Buffer.from(await foto(ana), 'base64')) };
+  const casca = await mesa.abrir(page, {
+    respostas: {
+      'areaDeTransferencia.imagem': imagem,
+      'areaDeTransferencia.copiarImagem': false,
+    },
+  });
+  await entrarNaMesa(page, 'Bia');
+  await casca.avisar('link.aoReceber', conviteDe(link));
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
+  await page.locator('.chat').evaluate((chat) => {
+    chat.dispatchEvent(new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true }));
+  });
+  await expect(page.getByText(/^pronto ·/)).toBeVisible();
+  await escrever(page, 'olha só');
+  const enviada = page.getByRole('button', { name: /^Abrir print / });
+  await enviada.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copiar imagem' }).click();
+  await expect(page.getByText('Imagem copiada.')).toBeVisible();
+  // A casca não entendeu os bytes: copia o que está desenhado naquele ponto.
+  const [[copiada] = []] = casca.pedidos('areaDeTransferencia.copiarImagem');
+  expect(copiada?.length).toBe(imagem.dados.length);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await enviada.boundingBox()) ?? {};
+  const [[emX = 0, emY = 0] = []] = casca.pedidos('areaDeTransferencia.copiarImagemNaTela');
+  expect([x < emX && emX < x + width, y < emY && emY < y + height]).toEqual([true, true]);
+
+  casca.responder('escolherImagem', () => {
+    throw new Error('sem permissão de leitura');
+  });
+  await page.getByRole('button', { name: 'Foto de perfil e status' }).click();
+  await page.getByRole('button', { name: 'Foto de perfil', exact: true }).click();
+  const escolher = page.getByRole('button', { name: 'Escolher imagem' });
+  await escolher.click();
+  await expect(page.getByText('Não consegui abrir a imagem.')).toBeVisible();
+  casca.responder('escolherImagem', { ...imagem, nome: 'eu.png' });
+  await escolher.click();
+  await expect(page.getByRole('img', { name: /^Recorte da imagem/ })).toBeFocused();
+});
+
+test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta ao login', async ({ context, page }) => {
+  await mesa.abrir(page);
+  await entrarNaMesa(page, 'Gabi');
+  await expect(situacao(page)).toHaveText('Conectado');
+  await context.setOffline(true);
+  await page.reload();
+  await expect(page.getByText('Falha ao carregar: Não consegui falar com o servidor.')).toBeVisible();
+  await expect(situacao(page)).toHaveText('Conectando…');
+  await context.setOffline(false);
+  await expect(page.locator('#eu-nome')).toHaveText('Gabi');
+  await expect(situacao(page)).toHaveText('Conectado');
+
+  servidor.gravar("UPDATE usuarios SET banido = 'conta' WHERE usuario = 'Gabi'");
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+  await expect(page.getByRole('alert')).toContainText('banida');
+  expect(await sessaoDe(page)).toBeNull();
+
+  await entrarNaMesa(page, 'Caio');
+  await page.request.post(`${servidor.url}/api/auth/sair`, {
+    headers: { Authorization: `Bearer ${await sessaoDe(page)}`, 'X-Quorbel': '1' },
+  });
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+});
+
+test('os botões da janela respondem também com as configurações abertas, que dizem por que algo falta', async ({
+  page,
+}) => {
+  const casca = await mesa.abrir(page, {
+    respostas: { 'janela.maximizada': true, 'atalhos.pausar': { registrados: {}, erros: { mic: 'O mapa de antes.' } } },
+  });
+  // No login o computador já é este.
+  await page.getByRole('button', { name: 'Configurações do app' }).click();
+  const abrir = page.getByRole('switch', { name: 'Abrir o Quorbel quando o Windows iniciar' });
+  const minimizado = page.getByRole('switch', { name: 'Começar minimizado, nos ícones ocultos' });
+  await expect(minimizado).toBeDisabled();
+  await abrir.click();
+  await minimizado.click();
+  expect(casca.pedidos('inicio.definir')).toEqual([
+    [{ ligado: true, minimizado: true }],
+    [{ ligado: true, minimizado: false }],
+  ]);
+  casca.responder('inicio.definir', () => {
+    throw new Error('o registro recusou');
+  });
+  await abrir.click();
+  await expect(page.getByText('Não consegui mudar essa opção no sistema.')).toBeVisible();
+  await expect(abrir).toBeDisabled();
+
+  const mic = page.getByRole('button', { name: /^Ligar\/desligar o microfone:/ });
+  const erro = page.locator('#erro-atalho-mic');
+  await mic.click();
+  expect(casca.pedidos('atalhos.pausar')).toEqual([[true]]);
+  await page.keyboard.press('a');
+  await expect(erro).toContainText('"A" sozinha travaria essa tecla');
+  const recusa = 'Outro programa (ou o próprio Windows) já está usando essa combinação.';
+  casca.responder('atalhos.aplicar', () => ({ registrados: {}, erros: { mic: recusa } }));
+  await page.keyboard.press('Control+Shift+m');
+  await expect(mic).toHaveText('Ctrl + Shift + M');
+  // Soltar os de antes e mandar os novos são dois pedidos; só vale o que se diz do último.
+  await expect(erro).toHaveText(recusa);
+  expect(casca.pedidos('atalhos.aplicar').at(-1)).toEqual([{ mic: 'Ctrl+Shift+M' }]);
+  await mic.click();
+  await page.keyboard.press('Escape');
+  await expect(mic).toHaveText('Ctrl + Shift + M');
+
+  expect(await presosNaBarra(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Minimizar' }).click();
+  await page.getByRole('button', { name: 'Restaurar' }).click();
+  await casca.avisar('janela.aoMudarEstado', false);
+  await expect(page.getByRole('button', { name: 'Maximizar' })).toBeVisible();
+  await page.getByRole('button', { name: /^Fechar \(/ }).click();
+  expect(
+    ['minimizar', 'maximizar', 'fechar'].map((qual) => casca.pedidos(`janela.${qual}` as 'janela.fechar')),
+  ).toEqual([[[]], [[]], [[]]]);
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toBeHidden();
+});
+
+test('uma chamada toca por cima de tudo, menos dos botões da janela', async ({ browser, page }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const casca = await mesa.abrir(page);
+  await entrarNaMesa(page, 'Bia');
+  const codigo = await page.locator('#eu-codigo').textContent();
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { alvo: `Bia${codigo}` });
+  await page.getByRole('button', { name: /^Pendente/ }).click();
+  await page.getByRole('button', { name: /^Aceitar/ }).click();
+  await ana.getByRole('button', { name: /^Ligar/ }).click();
+
+  const chamada = page.getByRole('alertdialog', { name: 'Chamada recebida' });
+  await expect(chamada).toBeVisible();
+  await page.getByRole('button', { name: 'Minimizar' }).click();
+  expect(casca.pedidos('janela.minimizar')).toHaveLength(1);
+  await chamada.getByRole('button', { name: 'Aceitar' }).click();
+  await expect(ana.getByRole('region', { name: 'Chamada com' })).toContainText('Em chamada');
+  await page.getByRole('button', { name: 'Minimizar' }).click();
+  expect(casca.pedidos('janela.minimizar')).toHaveLength(2);
+});
+
+test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada fecha sem perguntar', {
+  tag: '@tempo-real',
+}, async ({ browser, page }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Jogo');
+  await porTelaDeProva(page);
+  const casca = await mesa.abrir(page, { respostas: { listSources: listarFontesDeProva } });
+  await page.evaluate(`localStorage.setItem('quorbel.atalhos', '{"mic":"F5","transmitir":"F9"}')`);
+  const recusados = { surdo: 'em uso', mic: 'em uso' };
+  casca.responder('atalhos.aplicar', () => ({ registrados: {}, erros: recusados }));
+  await entrarNaMesa(page, 'Bia');
+  await expect(page.getByText(/^2 atalhos não puderam ser registrados/)).toBeVisible();
+  expect(casca.pedidos('atalhos.aplicar').at(-1)).toEqual([{ mic: 'F5', transmitir: 'F9' }]);
+
+  const acionar = (acao: 'mic' | 'surdo' | 'transmitir' | 'sair-voz') => casca.avisar('atalhos.aoAcionar', { acao });
+  await acionar('mic');
+  await expect(page.getByText('Entre num canal de voz primeiro.')).toBeVisible();
+  await casca.avisar('link.aoReceber', conviteDe(link));
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
+  await entrarNaVoz(ana, page);
+  const chamada = page.getByRole('region', { name: 'Chamada' });
+  const microfone = chamada.getByRole('button', { name: 'Microfone (F5)' });
+  await acionar('mic');
+  await expect(page.getByText('Microfone mudo.')).toBeVisible();
+  await expect(microfone).toHaveAttribute('aria-pressed', 'false');
+  await acionar('surdo');
+  await expect(page.getByText('Som desligado (surdo).')).toBeVisible();
+
+  await acionar('transmitir');
+  expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
+  await irAoVivo(page, 'Tela 1');
+  await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
+  await expect(page.getByText('Entra quando você fechar o app.')).toBeVisible();
+  await page.getByRole('button', { name: 'Reiniciar' }).click();
+  await page.getByRole('dialog', { name: 'Reiniciar agora?' }).getByRole('button', { name: 'Cancelar' }).click();
+  expect(casca.pedidos('instalarAtualizacao')).toEqual([]);
+
+  const sair = page.getByRole('dialog', { name: 'Sair do Quorbel?' });
+  await casca.avisar('saida.aoPedir');
+  await casca.avisar('saida.aoPedir');
+  await sair.getByRole('button', { name: 'Cancelar' }).click();
+  await expect.poll(() => casca.pedidos('saida.ficar')).toHaveLength(1);
+  await expect(sair).toBeHidden();
+  await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
+  await casca.avisar('saida.aoPedir');
+  await sair.getByRole('button', { name: 'Sair mesmo assim' }).click();
+  await expect.poll(() => casca.pedidos('saida.sair')).toHaveLength(1);
+  await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeHidden();
+  await casca.avisar('saida.aoPedir');
+  await expect.poll(() => casca.pedidos('saida.sair')).toHaveLength(2);
+
+  await compartilharTela(page, 'Tela 1');
+  await acionar('transmitir');
+  await expect(page.getByText('Transmissão encerrada.')).toBeVisible();
+  await acionar('sair-voz');
+  await expect(chamada).toBeHidden();
+});
+
+test('os outros sabem o que se joga e se ouve, também o que acabou numa queda; e o bot baixa por aqui', async ({
+  browser,
+  context,
+  page,
+}) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Noite');
+  const casca = await mesa.abrir(page, {
+    respostas: { 'jogo.atual': { nome: 'Vale das Estrelas' }, 'link.pendente': conviteDe(link) },
+  });
+  await entrarNaMesa(page, 'Bia');
+  const membros = ana.getByRole('complementary', { name: 'Membros' });
+  await expect(membros.getByText('Vale das Estrelas')).toBeVisible();
+  await casca.avisar('spotify.aoMudar', { musica: { artista: 'Quem Canta', titulo: 'A Canção' } });
+  await casca.avisar('jogo.aoMudar', { nome: 'x'.repeat(60) });
+  await expect(membros.getByText('x'.repeat(48), { exact: false })).toBeVisible();
+
+  await context.setOffline(true);
+  await page.evaluate('void 0');
+  await expect(situacao(page)).toHaveText('Reconectando…', { timeout: 60_000 });
+  await casca.avisar('jogo.aoMudar', { nome: '' });
+  await context.setOffline(false);
+  await expect(membros.getByText(/xxx/)).toBeHidden();
+
+  const sala = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${sala}/bot-musica`);
+  await entrarNaVoz(page);
+  await escrever(page, '/play canção 1600hz 90s');
+  const pedidos = () => casca.pedidos('musica.baixar').map(([pedido]) => pedido);
+  await expect.poll(pedidos).toHaveLength(1);
+  const [{ pedido = '', ...resto } = {}] = pedidos();
+  expect(resto).toEqual({
+    consulta: 'ytsearch1:canção 1600hz 90s',
+    apiUrl: `${servidor.url}/api`,
+    token: await sessaoDe(page),
+  });
+  const dados = {
+    id: 'abc',
+    title: 'Achada em casa',
+    duration: 60,
+    webpage_url: 'https://www.youtube.com/watch?v=abc',
+  };
+  await casca.avisar('musica.aoEvento', { pedido, tipo: 'dados', dados });
+  await expect(ana.getByText('Carregando: Achada em casa (1:00)')).toBeVisible();
+  await escrever(page, '/stop');
+  await expect.poll(() => casca.pedidos('musica.cancelar')).toEqual([[pedido]]);
+
+  // O que o aplicativo não consegue, o servidor baixa.
+  await escrever(page, '/play chuva 2200hz 90s');
+  await expect.poll(pedidos).toHaveLength(2);
+  await casca.avisar('musica.aoEvento', { pedido: pedidos()[1]?.pedido ?? '', tipo: 'erro', erro: 'sem yt-dlp' });
+  await expect(ana.getByText('Tocando agora: chuva 2200hz 90s')).toBeVisible();
 });

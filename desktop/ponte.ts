@@ -1,4 +1,5 @@
 import type { MusicaOuvindo } from '../shared/protocolo/registros.ts';
+import type { ConfigDaSobreposicao } from '../shared/regras/sobreposicao.ts';
 
 /**
  * O que a casca do aplicativo oferece às páginas, e nada mais do computador: um objeto para cada janela, posto antes
@@ -309,12 +310,7 @@ export interface EstadoDaSobreposicao {
     nomes: 'sempre' | 'falando' | 'nunca';
     pessoas: 'sempre' | 'falando';
   };
-  config: {
-    ligada: boolean;
-    quando: 'jogo' | 'sempre';
-    atalho: string;
-    notificacoes: boolean;
-  };
+  config: ConfigDaSobreposicao;
 }
 
 export interface PessoaNaSobreposicao {

@@ -1,5 +1,6 @@
 import { apagarTudo } from '../shared/client/cache-salas.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../shared/client/guardado.ts';
+import { deixar } from './passagem.ts';
 
 /** O endereço do site, sem barra no fim: fica no aplicativo quando ele é construído. */
 declare const ENDERECO_DO_SITE: string;
@@ -7,11 +8,15 @@ export const SERVIDOR = ENDERECO_DO_SITE;
 
 const TOKEN_KEY = 'quorbel.token';
 
+// Uma versão antiga guardava aqui o endereço do servidor.
+gravarTextoLocal('quorbel.server.v2', null);
+
 export const token = (): string | null => lerTextoLocal(TOKEN_KEY) || null;
 export const guardarToken = (novo: string): void => gravarTextoLocal(TOKEN_KEY, novo);
 
-/** Nada da conta fica no aparelho, e a janela pede outra. */
-export function esquecerConta(): void {
+/** Nada da conta fica no aparelho, e a janela pede outra. Com `porque`, quem tinha entrado lê lá o que houve. */
+export function esquecerConta(porque?: string): void {
+  if (porque) deixar('aviso', porque);
   gravarTextoLocal(TOKEN_KEY, null);
   apagarTudo();
   location.replace('entrar.html');

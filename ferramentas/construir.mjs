@@ -22,11 +22,14 @@ const COMUM = {
   logLevel: 'warning',
 };
 
-/** O servidor sai num módulo só: o catálogo de fundos é mudado em execução, e duas cópias dele se desencontrariam. */
+/**
+ * O servidor sai num módulo só: o catálogo de fundos é mudado em execução, e duas cópias dele se desencontrariam. O que
+ * roda noutro fio é outro programa.
+ */
 const SERVIDOR = {
   ...COMUM,
-  entryPoints: ['server.ts'],
-  outfile: 'dist/server.js',
+  entryPoints: { server: 'server.ts', 'fio-da-busca': 'server/busca/fio.ts' },
+  outdir: 'dist',
   platform: 'node',
   format: 'esm',
   target: 'node20',

@@ -28,9 +28,22 @@ const SOLTOS = ['favicon.png', 'fonts', 'img', 'novidades'];
 const ENTRADAS = {
   'js/app': 'desktop/app.ts',
   'js/entrar': 'desktop/entrar.ts',
+  'js/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.ts',
   'js/tema': 'public/js/tema.ts',
+  'js/emojis': 'shared/client/emoji/dados.json',
   'css/app': 'desktop/css/app.css',
   'css/login': 'desktop/css/login.css',
+  'css/sobreposicao': 'desktop/sobreposicao/pagina/sobreposicao.css',
+};
+
+/** O catálogo de emojis é um terço do programa, e só se lê quando alguém o abre. */
+const EMOJIS_A_PARTE = {
+  name: 'emojis',
+  setup({ onResolve }) {
+    onResolve({ filter: /^\.\/dados\.json$/ }, ({ kind }) =>
+      kind === 'dynamic-import' ? { path: './emojis.js', external: true } : null,
+    );
+  },
 };
 
 /** O que as janelas do aplicativo mostram, em arquivos que se abrem do disco. `site` é o servidor com que falam. */
@@ -39,12 +52,13 @@ export async function construirMesa({ pasta = join(RAIZ, 'dist', 'desktop'), sit
   for (const antiga of ['js', 'css']) rmSync(join(pasta, antiga), { recursive: true, force: true });
   await build({
     ...DE_PAGINA,
+    // Do disco, dezenas de arquivos pequenos demoram mais do que um grande.
+    splitting: false,
     entryPoints: ENTRADAS,
     outdir: pasta,
-    chunkNames: 'js/[name]-[hash]',
     assetNames: 'js/[name]-[hash]',
     define: { ENDERECO_DO_SITE: JSON.stringify(site) },
-    plugins: [PROGRAMAS_SOLTOS],
+    plugins: [PROGRAMAS_SOLTOS, EMOJIS_A_PARTE],
   });
   for (const solto of SOLTOS) cpSync(join(RAIZ, 'public', solto), join(pasta, solto), { recursive: true });
   const politica = `<meta http-equiv="Content-Security-Policy" content="${POLITICA}">`;

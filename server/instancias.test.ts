@@ -1,4 +1,3 @@
-import { spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +6,7 @@ import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Salas } from '../shared/salas/index.ts';
-import { portaLivre } from '../testes/proxy.ts';
+import { subirRedis, temRedis } from '../testes/redis.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
 import { abrirSocket, type Cliente, criarPessoa, criarSala, entrar } from '../testes/tempo-real.ts';
 
@@ -36,21 +35,10 @@ async function ligar(servidor: ServidorDeTeste, token: string): Promise<Cliente>
   return entrar(socket);
 }
 
-const temRedis = spawnSync('redis-server', ['--version'], { stdio: 'ignore' }).status === 0;
-
-async function subirRedis(): Promise<string> {
-  const porta = await portaLivre();
-  const opcoes = ['--port', String(porta), '--bind', '127.0.0.1', '--save', '', '--dir', pasta];
-  const processo = spawn('redis-server', opcoes, { stdio: ['ignore', 'pipe', 'inherit'] });
-  aoFim.push(() => processo.kill());
-  await new Promise<void>((pronto) => {
-    processo.stdout.on('data', (parte) => /ready to accept/i.test(String(parte)) && pronto());
-  });
-  return `redis://127.0.0.1:${porta}`;
-}
-
 test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (pede redis-server)', async () => {
-  const REDIS_URL = await subirRedis();
+  const redis = await subirRedis();
+  aoFim.push(redis.parar);
+  const REDIS_URL = redis.url;
   const [uma, outra] = [await subir({ REDIS_URL }), await subir({ REDIS_URL })];
   const [tokenDaAna, tokenDaBia] = [criarPessoa(db, 'ana'), criarPessoa(db, 'bia')];
   const sala = criarSala(db, 'ana', 'bia');
@@ -84,6 +72,51 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
   });
   expect([trocada.status, await caiu]).toEqual([200, 'transport close']);
 });
+
+test.skipIf(!temRedis)(
+  'o que se perde num reinício do Redis se lê de novo, e quem foi tirado cai (pede redis-server)',
+  async () => {
+    const redis = await subirRedis();
+    aoFim.push(redis.parar);
+    const [uma, outra] = [await subir({ REDIS_URL: redis.url }), await subir({ REDIS_URL: redis.url })];
+    const [tokenDaAna, ...tokens] = ['ana', 'bia', 'caio'].map((nome) => criarPessoa(db, nome)) as [
+      string,
+      string,
+      string,
+    ];
+    const sala = criarSala(db, 'ana', 'bia', 'caio');
+    const [ana, bia, caio] = [
+      await ligar(uma, tokenDaAna),
+      await ligar(outra, tokens[0]),
+      await ligar(outra, tokens[1]),
+    ];
+    for (const quem of [ana, bia, caio]) await quem.pedir('sala:entrar', { salaId: sala.id });
+
+    await redis.parar();
+    for (let n = 0; n < 5; n++) await ana.pedir('chat:enviar', { salaId: sala.id, texto: `${n}` });
+    await fetch(`${uma.url}/api/salas/${sala.id}/membros/caio`, {
+      method: 'DELETE',
+      headers: { 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
+    });
+    await bia.ouviu();
+    const [relida, caiu] = [
+      new Promise((ok) => bia.socket.once('servidor:avisos-perdidos', ok)),
+      new Promise((ok) => caio.socket.once('disconnect', ok)),
+    ];
+    await redis.voltar();
+    await Promise.all([relida, caiu]);
+    const ouvidas: string[] = [];
+    bia.socket.on('chat:mensagem', ({ mensagem }) => ouvidas.push(mensagem.texto));
+    const escrever = async () => {
+      await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'de volta' });
+      return ouvidas[0];
+    };
+    // Nada do que se disse sem ele chega depois, fora do lugar.
+    await expect.poll(escrever).toBe('de volta');
+    expect([uma, outra].map((servidor) => /unhandledRejection/.test(servidor.log()))).toEqual([false, false]);
+    expect(bia.socket.connected).toBe(true);
+  },
+);
 
 test('uma versão nova assume com gente na voz, e a transmissão continua com quem assistia', async () => {
   const velha = await subir();

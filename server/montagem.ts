@@ -30,6 +30,7 @@ import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/transmissoes.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
+import { procurarNoutroFio } from './busca/index.ts';
 import { montarHttp } from './http.ts';
 import { garantirFotoDoBot } from './musica/foto.ts';
 import { montarMusica } from './musica/montar.ts';
@@ -53,7 +54,9 @@ export function montar(
   fundador.avisarSemConta(log);
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
-  const salas = new Salas(db);
+  // Um banco em memória só existe para a conexão que o abriu.
+  const busca = config.dbPath === ':memory:' ? null : procurarNoutroFio(config.dbPath);
+  const salas = new Salas(db, { procurar: busca?.procurar });
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);
   const comunidade = new Comunidade(db, { contas, salas, fotosPorPessoa: config.fotosPorPessoa });
@@ -196,5 +199,10 @@ export function montar(
     tempoReal,
     passagem,
     relogios,
+    /** Quem fecha o banco por último é quem junta ao arquivo o que ainda está ao lado dele. */
+    async fecharBanco(): Promise<void> {
+      await busca?.fechar();
+      db.close();
+    },
   };
 }

@@ -25,8 +25,11 @@ export function criarTempoReal(server: ServidorHttp, config: Configuracao, encer
   });
 }
 
-/** Com Redis, um aviso alcança as conexões de todas as instâncias; sem ele, o servidor segue sozinho. */
-export async function conectarRedis(io: Server, url: string, log: Log): Promise<void> {
+/**
+ * Com Redis, um aviso alcança as conexões de todas as instâncias; sem ele, o servidor segue sozinho. Enquanto ele está
+ * fora os avisos entre elas se perdem, e `aoVoltar` corre quando já chegam de novo.
+ */
+export async function conectarRedis(io: Server, url: string, log: Log, aoVoltar: () => void): Promise<void> {
   if (!url) return;
   let conectado = false;
   const clientes: { destroy(): void }[] = [];
@@ -36,6 +39,8 @@ export async function conectarRedis(io: Server, url: string, log: Log): Promise<
     const { createAdapter } = exigir('@socket.io/redis-adapter') as typeof import('@socket.io/redis-adapter');
     const publicador = createClient({
       url,
+      // Guardados para depois, os avisos encheriam a memória e chegariam todos de uma vez, velhos.
+      disableOfflineQueue: true,
       socket: {
         connectTimeout: ESPERA_DO_REDIS_MS,
         // A primeira conexão falha logo; depois dela, uma queda tenta de novo para sempre.
@@ -43,11 +48,18 @@ export async function conectarRedis(io: Server, url: string, log: Log): Promise<
       },
     });
     const assinante = publicador.duplicate();
+    const publicar = publicador.publish.bind(publicador);
+    Object.assign(publicador, {
+      publish: (...aviso: Parameters<typeof publicar>) => publicar(...aviso).catch(() => 0),
+    });
     clientes.push(publicador, assinante);
     // Um erro que ninguém ouve derrubaria o processo.
     for (const cliente of [publicador, assinante]) {
       cliente.on('error', (falha) => {
         if (conectado) log('warn', 'conexão com o Redis falhou', { err: mensagemDe(falha) });
+      });
+      cliente.on('ready', () => {
+        if (conectado) aoVoltar();
       });
     }
     // Um endereço que aceita a conexão e nunca responde seguraria a subida para sempre.

@@ -56,9 +56,11 @@ async function subirPelaCasca(porta: number, paginas: string[], quadro: () => st
   });
   servidor.on('upgrade', (pedido, linha) => {
     const ida = request(idaDe(pedido)).end();
-    ida.on('upgrade', (volta, outra) => {
+    ida.on('upgrade', (volta, outra, comeco) => {
       const cabecalhos = Object.entries(volta.headers).map(([nome, valor]) => `${nome}: ${valor}\r\n`);
       linha.write(`HTTP/1.1 101 Switching Protocols\r\n${cabecalhos.join('')}\r\n`);
+      // A primeira mensagem pode vir junto com a resposta.
+      linha.write(comeco);
       linha.pipe(outra).pipe(linha);
     });
   });
@@ -165,7 +167,7 @@ test('a pessoa cria a conta e entra numa sala do servidor que escolhe as origens
   await mesa.abrir(page);
   await entrarNaMesa(page, 'Bia');
   await page.getByRole('button', { name: 'Criar uma sala' }).click();
-  await page.getByRole('button', { name: 'Tenho um convite' }).click();
+  await page.getByRole('menuitem', { name: 'Entrar com um convite' }).click();
   await page.getByLabel('Código ou link do convite').fill(link);
   await page.keyboard.press('Enter');
   await escrever(ana, 'do navegador');

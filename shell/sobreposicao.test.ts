@@ -1,9 +1,10 @@
 import type { Rectangle } from 'electron';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EstadoDaSobreposicao } from '../desktop/ponte.ts';
+import { lerConfig } from '../shared/regras/sobreposicao.ts';
 import { Janela } from '../testes/electron.ts';
 import { areaDaSobreposicao } from './sobreposicao/area.ts';
-import { decidir, lerConfig } from './sobreposicao/regra.ts';
+import { decidir } from './sobreposicao/regra.ts';
 import { criarSobreposicao } from './sobreposicao.ts';
 import type { JogoNaTela } from './tipos.ts';
 

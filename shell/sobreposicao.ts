@@ -1,11 +1,12 @@
 import type { BrowserWindow, GlobalShortcut } from 'electron';
 import type { EstadoDaSobreposicao } from '../desktop/ponte.ts';
 import { pilhaDe } from '../shared/log.ts';
+import { lerConfig } from '../shared/regras/sobreposicao.ts';
 import { cortar } from '../shared/regras/texto.ts';
 import { APP_NAME } from './janela.ts';
 import { areaDaSobreposicao, type Telas } from './sobreposicao/area.ts';
 import { criarJanelaDoJogo, type DaJanela } from './sobreposicao/janela.ts';
-import { decidir, lerConfig } from './sobreposicao/regra.ts';
+import { decidir } from './sobreposicao/regra.ts';
 import { tentar } from './tentar.ts';
 import type { DetectorDeJogos, JogoNaTela, Sobreposicao } from './tipos.ts';
 

@@ -209,7 +209,7 @@ test('num telefone e só com o teclado se acha, se escreve e se desfaz uma amiza
   await procurar.focus();
   await ana.keyboard.type('ninguém');
   await expect(ana.getByText('Ninguém com esse nome.')).toBeVisible();
-  await procurar.fill('CAIO#');
+  await procurar.fill('CÁIO#');
   await expect(ana.getByRole('listitem')).toHaveText([/Caio/]);
   // Quem procura não perde o que escreveu quando a lista muda.
   await caio.context().close();

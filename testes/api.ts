@@ -72,7 +72,7 @@ export async function subirApi(ambiente: Record<string, string> = {}, deFora: { 
       for (const { socket } of sockets) socket.close();
       for (const relogio of montagem.relogios) relogio.parar();
       await montagem.io.close();
-      montagem.db.close();
+      await montagem.fecharBanco();
       rmSync(pasta, { recursive: true });
     },
   };

@@ -215,7 +215,7 @@ test('uma publicação vira um cartão no chat, e um endereço a abre', async ({
   await ana.goto(`${servidor.url}/app?post=${id}`);
   await expect(folha(ana)).toContainText('Roda de voz na quinta');
   await folha(ana).getByTitle('Compartilhar numa sala ou conversa').click();
-  await ana.getByLabel('Buscar sala ou pessoa').fill('ENS');
+  await ana.getByLabel('Buscar sala ou pessoa').fill('ÊNS');
   await ana
     .getByRole('dialog')
     .getByRole('button', { name: /^Ensaio/ })

@@ -1,4 +1,4 @@
-import { expect, type Locator, type Page } from '@playwright/test';
+import { chromium, expect, type Locator, type Page } from '@playwright/test';
 import { criarSala, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { assistirA, compartilharTela, porTelaDeProva } from './tela.ts';
@@ -62,6 +62,30 @@ test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que e
   await minha.getByRole('button', { name: 'Parar transmissão' }).click();
   await expect(ana.getByText('Transmissão encerrada.')).toBeVisible();
   await expect(minha).toBeHidden();
+});
+
+test('a qualidade de uma tela no ar também sobe, com a prévia à vista', async () => {
+  // Uma captura de verdade, que é a da própria página: uma de mentira não muda de tamanho como ela.
+  const { launchOptions } = test.info().project.use;
+  const navegador = await chromium.launch({ ...launchOptions, args: ['--auto-accept-this-tab-capture'] });
+  const [ana] = await abrirTurma(navegador, servidor.url, ['Ana'], {
+    antesDeAbrir: ([dona]) =>
+      dona.addInitScript(() => {
+        const { mediaDevices } = navigator;
+        const abrir = mediaDevices.getDisplayMedia.bind(mediaDevices);
+        const daPagina = { preferCurrentTab: true, selfBrowserSurface: 'include', audio: false };
+        mediaDevices.getDisplayMedia = (pedido) => abrir({ ...pedido, ...daPagina });
+      }),
+  });
+  await ana.setViewportSize({ width: 1440, height: 900 });
+  await entrarNaVoz(ana);
+  await compartilharTela(ana);
+  const linhas = () => ana.locator('#preview').evaluate((video: HTMLVideoElement) => video.videoHeight);
+  await expect.poll(linhas).toBe(720);
+  await ana.getByRole('button', { name: '720p · 30 FPS' }).click();
+  await ana.getByRole('button', { name: '1080p' }).click();
+  await expect.poll(linhas).toBe(900);
+  await navegador.close();
 });
 
 test('o palco expande, recolhe com Esc, e espera na sala da chamada', async ({ browser }) => {

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { type Browser, expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
+import { subirRedis, temRedis } from './redis.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 import { abrirSocket } from './tempo-real.ts';
 
@@ -75,6 +76,32 @@ test('uma queda em que se escreve mais de uma página não deixa um buraco na co
   await bia.waitForTimeout(2500);
   await expect(bia).toHaveTitle('(61) Quorbel');
   await linha.fechar();
+});
+
+test('um reinício do Redis entre dois servidores não deixa um buraco na conversa (pede redis-server)', async ({
+  browser,
+}) => {
+  test.skip(!temRedis);
+  const redis = await subirRedis();
+  const uma = await subirServidor({ REDIS_URL: redis.url });
+  const outra = await subirServidor({ REDIS_URL: redis.url, DB_PATH: uma.dbPath });
+  const ana = await abrirPessoa(browser, uma.url, 'Ana');
+  const link = await criarSala(ana, 'Linha');
+  const bia = await abrirPessoa(browser, outra.url, 'Bia', new URL(link).pathname);
+  await bia.getByRole('button', { name: /^Entrar/ }).click();
+  await escrever(ana, 'antes');
+  await expect(bia.getByText('antes')).toBeVisible();
+
+  await redis.parar();
+  for (let n = 1; n <= 5; n++) await escrever(ana, `no meio ${n}`);
+  await expect.poll(() => conversa(ana)).toHaveLength(6);
+  expect(await conversa(bia)).toEqual(['antes']);
+  await redis.voltar();
+  const esperado = ['antes', ...[1, 2, 3, 4, 5].map((n) => `no meio ${n}`)];
+  await expect.poll(() => conversa(bia), VOLTA).toEqual(esperado);
+  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  for (const servidor of [outra, uma]) await servidor.parar();
+  await redis.parar();
 });
 
 test('um envio que ficou sem resposta volta para a caixa só se não chegou', async ({ browser }) => {

@@ -10,6 +10,7 @@ const RAIZ = join(import.meta.dirname, '..');
 export interface ServidorDeTeste {
   url: string;
   porta: number;
+  dbPath: string;
   /** O que o servidor escreveu até agora. */
   log(): string;
   /** Muda por fora o que nenhuma tela muda: quem já doou, uma conta antiga. */
@@ -42,6 +43,7 @@ export async function subirServidor(ambiente: Record<string, string> = {}): Prom
   return {
     url: `http://127.0.0.1:${porta}`,
     porta,
+    dbPath,
     log: () => escrito,
     gravar(sql, ...valores) {
       const db = abrir(dbPath);

@@ -1,34 +1,50 @@
 import { expect, type Page } from '@playwright/test';
+import type { DesktopStream } from '../desktop/ponte.ts';
 
 /** Os tons do som da tela, um em cada ouvido. */
 export const TONS = [440, 1320];
 const LISTRA_PX = 4;
 
+/** O que a janela do aplicativo pode capturar, e a cor de cada um. */
+export const FONTES = {
+  'screen:1:0': { name: 'Tela 1', cor: [0, 0, 255] },
+  'window:5:0': { name: 'Vale das Estrelas', cor: [0, 160, 0] },
+} as const;
+
+/** O que a casca responde sobre elas. */
+export const listarFontesDeProva = ({ tipos = [] }: Parameters<DesktopStream['listSources']>[0] = {}) =>
+  Object.entries(FONTES)
+    .map(([id, { name }]) => ({ id, name, isScreen: id.startsWith('screen:'), thumbnail: null, appIcon: null }))
+    .filter(({ isScreen }) => tipos.includes(isScreen ? 'screen' : 'window'));
+
 /**
  * No lugar da tela do computador, listras finas com um quadrado que anda e um tom em cada ouvido: pelo que chega se
- * sabe se a imagem está nítida e o som, inteiro.
+ * sabe se a imagem está nítida e o som, inteiro. Na janela do aplicativo cada fonte tem uma faixa da cor dela, e o som
+ * do computador inteiro vem com os ouvidos trocados.
  */
 export async function porTelaDeProva(page: Page, { altura = 720 } = {}): Promise<void> {
   await page.addInitScript(
-    ({ altura, listra, tons }) => {
-      navigator.mediaDevices.getDisplayMedia = async () => {
-        const tela = new OffscreenCanvas((altura * 16) / 9, altura);
+    ({ altura, listra, tons, fontes }) => {
+      function desenhar(linhas: number, quadros: number, cor: readonly number[]): MediaStreamTrack[] {
         const quadro = document.createElement('canvas');
-        Object.assign(quadro, { width: tela.width, height: altura });
+        Object.assign(quadro, { width: (linhas * 16) / 9, height: linhas });
         const pincel = quadro.getContext('2d', { alpha: false }) as CanvasRenderingContext2D;
-        for (let x = 0; x < tela.width; x += listra) {
+        for (let x = 0; x < quadro.width; x += listra) {
           pincel.fillStyle = (x / listra) % 2 === 0 ? '#fff' : '#000';
-          pincel.fillRect(x, 0, listra, altura);
+          pincel.fillRect(x, 0, listra, linhas);
         }
-        const fluxo = quadro.captureStream(30);
+        const trilhas = quadro.captureStream(quadros).getVideoTracks();
         let passos = 0;
         const relogio = setInterval(() => {
-          if (fluxo.getVideoTracks()[0]?.readyState !== 'live') clearInterval(relogio);
-          pincel.fillStyle = '#7c5cff';
-          pincel.fillRect(0, altura - 64, tela.width, 64);
+          if (trilhas[0]?.readyState !== 'live') clearInterval(relogio);
+          pincel.fillStyle = `rgb(${cor})`;
+          pincel.fillRect(0, linhas - 64, quadro.width, 64);
           pincel.fillStyle = '#fff';
-          pincel.fillRect((passos++ * 8) % tela.width, altura - 64, 64, 64);
-        }, 33);
+          pincel.fillRect((passos++ * 8) % quadro.width, linhas - 64, 64, 64);
+        }, 1000 / quadros);
+        return trilhas;
+      }
+      function tocar(tons: readonly number[]): MediaStreamTrack[] {
         const contexto = new AudioContext();
         const saida = new MediaStreamAudioDestinationNode(contexto, { channelCount: 2 });
         const juntar = new ChannelMergerNode(contexto, { numberOfInputs: 2 });
@@ -38,18 +54,49 @@ export async function porTelaDeProva(page: Page, { altura = 720 } = {}): Promise
           tom.start();
         }
         juntar.connect(saida);
-        for (const trilha of saida.stream.getAudioTracks()) fluxo.addTrack(trilha);
+        return saida.stream.getAudioTracks();
+      }
+      const { mediaDevices } = navigator;
+      mediaDevices.getDisplayMedia = async () => {
+        const fluxo = new MediaStream([...desenhar(altura, 30, [124, 92, 255]), ...tocar(tons)]);
         Reflect.set(window, 'telaDeProva', fluxo);
         return fluxo;
       };
+      const abrir = mediaDevices.getUserMedia.bind(mediaDevices);
+      mediaDevices.getUserMedia = async (pedido) => {
+        const { mandatory } = Object(pedido?.video);
+        if (!mandatory) return abrir(pedido);
+        const { chromeMediaSourceId: fonte, maxHeight, maxFrameRate } = mandatory;
+        const { cor } = fontes[fonte as keyof typeof fontes];
+        const fluxo = new MediaStream([
+          ...desenhar(Math.min(altura, maxHeight), maxFrameRate, cor),
+          ...(pedido?.audio ? tocar([...tons].reverse()) : []),
+        ]);
+        if (!pedido?.audio) Reflect.set(window, 'telaDeProva', fluxo);
+        return fluxo;
+      };
     },
-    { altura, listra: LISTRA_PX, tons: TONS },
+    { altura, listra: LISTRA_PX, tons: TONS, fontes: FONTES },
   );
 }
 
-export async function compartilharTela(page: Page): Promise<void> {
-  await page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Compartilhar tela' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+/** Na janela do aplicativo se escolhe também a fonte, pelo nome. */
+export async function compartilharTela(page: Page, fonte?: string): Promise<void> {
+  await page
+    .getByRole('region', { name: 'Chamada' })
+    .getByRole('button', { name: /^Compartilhar tela/ })
+    .click();
+  await irAoVivo(page, fonte);
+}
+
+/** Do diálogo aberto ao ar. */
+export async function irAoVivo(page: Page, fonte?: string): Promise<void> {
+  const dialogo = page.getByRole('dialog', { name: 'Compartilhar tela' });
+  if (fonte) {
+    if (!fonte.startsWith('Tela')) await dialogo.getByRole('button', { name: 'Janelas' }).click();
+    await dialogo.getByRole('button', { name: fonte }).click();
+  }
+  await dialogo.getByRole('button', { name: 'Transmitir ao vivo' }).click();
   await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();
 }
 
@@ -75,6 +122,19 @@ export const imagemDe = (page: Page, dona: string): Promise<{ linhas: number; co
       );
       return { linhas, contraste: Math.round(pares.reduce((soma, cada) => soma + cada, 0) / pares.length) };
     }, LISTRA_PX);
+
+/** De que fonte é a imagem que chega a uma janela do palco, pela cor da faixa dela. */
+export const fonteDe = (page: Page, dona: string): Promise<string | undefined> =>
+  page
+    .locator('.mural-item', { hasText: dona })
+    .locator('video')
+    .evaluate((video: HTMLVideoElement, fontes) => {
+      const quadro = new OffscreenCanvas(1, 1);
+      const pincel = quadro.getContext('2d') as OffscreenCanvasRenderingContext2D;
+      pincel.drawImage(video, 8, video.videoHeight - 32, 1, 1, 0, 0, 1, 1);
+      const { data } = pincel.getImageData(0, 0, 1, 1);
+      return Object.values(fontes).find(({ cor }) => cor.every((tom, i) => Math.abs(tom - (data[i] ?? 0)) < 40))?.name;
+    }, FONTES);
 
 /** Se a imagem de alguém anda: uma parada também é nítida. */
 export const passou = (page: Page, dona: string): Promise<boolean> =>

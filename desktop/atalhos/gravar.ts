@@ -1,5 +1,12 @@
-/** Cada tecla é só de quem grava: nem o Esc fecha o diálogo, nem o Tab leva o foco. Devolve como parar de ouvir. */
-export function ouvirTeclas(aoTeclar: (evento: KeyboardEvent) => void): () => void {
+let pararOutra = (): void => {};
+
+/**
+ * Cada tecla é só de quem grava: nem o Esc fecha o diálogo, nem o Tab leva o foco. Uma combinação por vez: quem gravava
+ * outra para, por `parar`. Devolve como parar de ouvir.
+ */
+export function ouvirTeclas(aoTeclar: (evento: KeyboardEvent) => void, parar: () => void): () => void {
+  pararOutra();
+  pararOutra = parar;
   const ouvir = (evento: KeyboardEvent) => {
     evento.preventDefault();
     evento.stopImmediatePropagation();

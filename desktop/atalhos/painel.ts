@@ -47,7 +47,7 @@ export function criarPainel({ atalhos, aoMudar, aoGravar }: OpcoesDoPainel) {
       if (atalho) return mudar(id, atalho);
       if (gravando) gravando.recusa = motivoRecusa(tecla) ?? gravando.recusa;
       pintar();
-    });
+    }, parar);
     gravando = { id, calar, recusa: null };
     pintar();
     aoGravar(true);

@@ -10,7 +10,10 @@ export interface Pessoa {
   token: string;
   salaId: string;
 }
-export type Pedido = { fazer: 'voltar' | 'ler'; porta: number; pessoas: Pessoa[] } | { fazer: 'contar' };
+export type Pedido =
+  | { fazer: 'voltar' | 'ler'; porta: number; pessoas: Pessoa[] }
+  | { fazer: 'conversar'; digitando: boolean }
+  | { fazer: 'contar' };
 
 export interface Leitura {
   /** Quanto cada mensagem demorou a chegar a cada pessoa; o texto dela é a hora em que saiu. */
@@ -53,6 +56,8 @@ export function chamarGente(porta: number, pessoas: readonly Pessoa[]) {
     voltar: () => pedir((numero) => ({ fazer: 'voltar', porta, pessoas: parte(numero) })),
     /** Todos abrem a sala e passam a ler. */
     ler: () => pedir((numero) => ({ fazer: 'ler', porta, pessoas: parte(numero) })),
+    /** Quem lê passa a escrever também, cada um uma vez por minuto, e mostra ou não que está digitando. */
+    conversar: (digitando: boolean) => pedir(() => ({ fazer: 'conversar', digitando })),
     /** O que todos leram desde a última pergunta. */
     async leram(): Promise<Leitura> {
       const partes = await pedir<Leitura>(() => ({ fazer: 'contar' }));

@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs';
+import type { ServidorDeTeste } from '../../testes/servidor.ts';
+
 const RODADAS = 5;
 
 const numero = new Intl.NumberFormat('pt-BR', { maximumFractionDigits: 2 });
@@ -43,4 +46,10 @@ export async function comparar(opcoes: {
   await referencia();
   const rodada = async () => (await duracao(nosso)) / (await duracao(referencia));
   await medir({ nome, teto, unidade: '×', rodada });
+}
+
+/** O processador que um servidor já gastou, em centésimos de segundo. */
+export function processadorDe({ processo }: ServidorDeTeste): number {
+  const campos = readFileSync(`/proc/${processo.pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? [];
+  return Number(campos[11]) + Number(campos[12]);
 }

@@ -7,9 +7,9 @@ import { chamarGente, responder } from './gente.ts';
 import { medir } from './quadro.ts';
 
 const PESSOAS = 500;
-/** O transporte nu já não dá conta de tantas: é aí que a diferença aparece, com a máquina ocupada ou não. */
-const POR_SEGUNDO = 100;
-const MENSAGENS = 2 * POR_SEGUNDO;
+/** Com folga, os dois lados demoram alguns milésimos de segundo, e a diferença é acaso. */
+const APERTADO_MS = 100;
+const CONVERSANDO_S = 2;
 /** A presença de uma sala é contada no máximo uma vez por segundo. */
 const ATE_CONTAR_MS = 1300;
 
@@ -63,16 +63,18 @@ async function subir(qual: 'nosso' | 'nu') {
     },
     irEVir: async () => (await ligar(porta, tokenDeFora)).close(),
     /** A demora de que só uma entrega em cem passa, numa conversa que não para. */
-    async demora(): Promise<number> {
+    async demora(porSegundo: number): Promise<number> {
       await gente.leram();
-      for (let n = 0; n < MENSAGENS; n++) {
+      const comeco = performance.now();
+      const mensagens = CONVERSANDO_S * porSegundo;
+      for (let n = 0; n < mensagens; n++) {
+        await esperar(comeco + (n * 1000) / porSegundo - performance.now());
         escrever();
-        await esperar(1000 / POR_SEGUNDO);
       }
-      const demoras: number[] = [];
-      while (demoras.length < MENSAGENS * outros.length) {
+      let demoras: number[] = [];
+      while (demoras.length < mensagens * outros.length) {
         await esperar(100);
-        demoras.push(...(await gente.leram()).demoras);
+        demoras = demoras.concat((await gente.leram()).demoras);
       }
       return demoras.sort((a, b) => a - b)[Math.floor(demoras.length * 0.99)] ?? Number.NaN;
     },
@@ -88,10 +90,17 @@ await medir({
   // Ir e vir são duas mudanças.
   rodada: async () => (await nosso.bytesDe(nosso.irEVir)) / 2 / (await nosso.bytesDe(nosso.escrever)),
 });
+/** Uma demora só pode ser a máquina, ocupada com outra coisa. */
+async function apertaONu(porSegundo: number): Promise<boolean> {
+  for (let vez = 0; vez < 3; vez++) if ((await nu.demora(porSegundo)) < APERTADO_MS) return false;
+  return true;
+}
+let porSegundo = 100;
+while (!(await apertaONu(porSegundo))) porSegundo *= 1.5;
 await medir({
-  nome: `sala de ${PESSOAS}: a demora de ${POR_SEGUNDO} mensagens por segundo com todos lendo, contra o transporte nu`,
+  nome: `sala de ${PESSOAS}: a demora de ${porSegundo} mensagens por segundo com todos lendo, contra o transporte nu`,
   teto: 0.5,
   unidade: '×',
-  rodada: async () => (await nosso.demora()) / (await nu.demora()),
+  rodada: async () => (await nosso.demora(porSegundo)) / (await nu.demora(porSegundo)),
 });
 process.exit();

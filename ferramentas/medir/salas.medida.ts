@@ -94,7 +94,8 @@ function montarSala(arquivo: string, mensagens: number) {
   });
 
   return {
-    historico: () => salas.leituras.historico('cheia', 'p1', { canalId: 'c0' }),
+    // Do tamanho de sempre, ela só se leria uma vez.
+    historico: () => salas.leituras.historico('cheia', 'p1', { canalId: 'c0', limite: 49 }),
     membros: () => salas.membros.listarMembros('cheia'),
     porLer: () =>
       salas.listarDoUsuario('p1').map(({ id }) => {

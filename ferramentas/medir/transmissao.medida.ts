@@ -1,7 +1,9 @@
-import type { Page } from '@playwright/test';
+import { chromium, type Page } from '@playwright/test';
+import { entrarNaMesa, NAVEGADOR_DA_MESA, porMesa } from '../../testes/mesa.ts';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
-import { abrirNavegadorDeChamadas } from '../navegador.ts';
+import { FONTES, irAoVivo, listarFontesDeProva } from '../../testes/tela.ts';
+import { SEM_MARCA } from './dupla.ts';
 import { medir } from './quadro.ts';
 
 const ESPECTADORES = 5;
@@ -9,9 +11,13 @@ const LINHAS = 1080;
 const SEGUNDOS = 4;
 
 const servidor = await subirServidor({ CADASTRO_BURST: '1000' });
-const navegador = await abrirNavegadorDeChamadas();
+const mesa = await porMesa(servidor.url);
+const navegador = await chromium.launch(NAVEGADOR_DA_MESA);
 
-/** No lugar da tela, uma imagem que anda, já pronta em quadros: quase todo o custo é de quem a codifica. */
+/**
+ * No lugar da tela, uma imagem que anda, já pronta em quadros: quase todo o custo é de quem a codifica. Cada pessoa tem a
+ * máquina dela; aqui são todas numa só, e as vozes delas tomariam o lugar da imagem.
+ */
 function porImagem(altura: number): void {
   const QUADROS = 12;
   const largura = Math.round((altura * 16) / 9);
@@ -30,7 +36,7 @@ function porImagem(altura: number): void {
   });
   const imagem = { feitos: 0 };
   Object.assign(window, { imagem });
-  navigator.mediaDevices.getDisplayMedia = async () => {
+  const capturar = async () => {
     const trilha = new (Reflect.get(window, 'MediaStreamTrackGenerator'))({ kind: 'video' });
     const escritor = trilha.writable.getWriter();
     const comeco = performance.now();
@@ -50,6 +56,12 @@ function porImagem(altura: number): void {
     }, 2);
     return new MediaStream([trilha]);
   };
+  Object.assign(navigator.mediaDevices, {
+    getDisplayMedia: capturar,
+    // A janela do aplicativo pede por aqui o que ela mostra.
+    getUserMedia: (pedido: { video?: object }) =>
+      'mandatory' in Object(pedido.video) ? capturar() : Promise.reject(new DOMException('', 'NotFoundError')),
+  });
 }
 
 const assistir = (page: Page) => page.locator('.selo-live').click();
@@ -70,84 +82,98 @@ async function ateTer(page: Page, linhas: number): Promise<number> {
   return performance.now() - comeco;
 }
 
+const entrarNaVoz = (page: Page) =>
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral', exact: true }).click();
+
 try {
   const nomes = ['Dona', ...Array.from({ length: ESPECTADORES }, (_, i) => `Plateia${String.fromCharCode(65 + i)}`)];
   const pessoas: Page[] = [];
   for (const nome of nomes) pessoas.push(await abrirPessoa(navegador, servidor.url, nome, '/version'));
-  const [dona, ...plateia] = pessoas as [Page, ...Page[]];
+  const [noSite, ...plateia] = pessoas as [Page, ...Page[]];
   const [primeira] = plateia as [Page];
-  const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Cinema' });
-  const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
+  const { sala } = await pedirComo<{ sala: { id: string } }>(noSite, 'POST', '/salas', { nome: 'Cinema' });
+  const { convite } = await pedirComo<{ convite: { codigo: string } }>(
+    noSite,
+    'POST',
+    `/salas/${sala.id}/convites`,
+    {},
+  );
   for (const outra of plateia) await pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`);
-  await dona.addInitScript(porImagem, LINHAS);
-  await dona.evaluate(() => {
-    localStorage.setItem('quorbel.encoder.v1', JSON.stringify({ outputHeight: 1080, maxFramerate: 60 }));
-  });
-  for (const pessoa of pessoas) {
-    // Cada pessoa tem a máquina dela; aqui são seis numa só, e as vozes delas tomariam o lugar da imagem.
+  const naJanela = await navegador.newPage({ locale: 'pt-BR' });
+  for (const pessoa of [...pessoas, naJanela]) {
+    await pessoa.addInitScript(SEM_MARCA);
+    await pessoa.addInitScript(porImagem, LINHAS);
     await pessoa.addInitScript(() => {
-      navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotFoundError'));
+      localStorage.setItem('quorbel.encoder.v1', JSON.stringify({ outputHeight: 1080, maxFramerate: 60 }));
     });
-    await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
-    await pessoa
-      .getByRole('navigation', { name: 'Canais' })
-      .getByRole('button', { name: 'Geral, canal de voz' })
-      .click();
   }
-  await dona.locator('#btn-transmitir-voz').click();
-  await dona.getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  for (const pessoa of pessoas) {
+    await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
+    await entrarNaVoz(pessoa);
+  }
+  await mesa.abrir(naJanela, {
+    respostas: { listSources: listarFontesDeProva, 'link.pendente': { tipo: 'convite', codigo: convite.codigo } },
+    computador: { processos: Object.fromEntries(Object.keys(FONTES).map((fonte, i) => [fonte, i + 1])) },
+  });
+  await entrarNaMesa(naJanela, 'Mesa');
+  await entrarNaVoz(naJanela);
 
-  await medir({
-    nome: 'do clique em AO VIVO à primeira imagem',
-    teto: 1000,
-    unidade: ' ms',
-    async rodada() {
-      const passou = await ateTer(primeira, 1);
-      await parar(primeira);
-      return passou;
-    },
-  });
-  await medir({
-    nome: `do clique em AO VIVO às ${LINHAS} linhas`,
-    teto: 2000,
-    unidade: ' ms',
-    async rodada() {
-      const passou = await ateTer(primeira, LINHAS);
-      await parar(primeira);
-      return passou;
-    },
-  });
+  for (const { onde, dona, fonte } of [
+    { onde: 'do navegador', dona: noSite },
+    { onde: 'da janela, com som', dona: naJanela, fonte: 'Vale das Estrelas' },
+  ]) {
+    await dona.locator('#btn-transmitir-voz').click();
+    await irAoVivo(dona, fonte);
+    for (const { ate, linhas, teto } of [
+      { ate: 'à primeira imagem', linhas: 1, teto: 1000 },
+      { ate: `às ${LINHAS} linhas`, linhas: LINHAS, teto: 2000 },
+    ]) {
+      await medir({
+        nome: `${onde}: do clique em AO VIVO ${ate}`,
+        teto,
+        unidade: ' ms',
+        async rodada() {
+          const passou = await ateTer(primeira, linhas);
+          await parar(primeira);
+          return passou;
+        },
+      });
+    }
 
-  for (const pessoa of plateia) await assistir(pessoa);
-  await dona.waitForTimeout(9000);
-  /** Cada página conta os quadros pelo próprio relógio: uma resposta que demora não parece um quadro perdido. */
-  const contar = () =>
-    Promise.all([
-      dona.evaluate(() => [Reflect.get(window, 'imagem').feitos, performance.now()]),
-      ...plateia.map((page) =>
-        video(page).evaluate((video: HTMLVideoElement) => [
-          video.getVideoPlaybackQuality().totalVideoFrames,
-          performance.now(),
-        ]),
-      ),
-    ]);
-  await medir({
-    nome: `quadros perdidos de ${LINHAS}p60 para ${ESPECTADORES}, no pior deles`,
-    teto: 5,
-    unidade: ' %',
-    async rodada() {
-      const antes = await contar();
-      await dona.waitForTimeout(SEGUNDOS * 1000);
-      const depois = await contar();
-      const [feitos = 0, ...vistos] = depois.map(
-        ([quadros, quando], i) => (quadros - antes[i]?.[0]) / (quando - antes[i]?.[1]),
-      );
-      return 100 * (1 - Math.min(...vistos) / feitos);
-    },
-  });
-  const linhas = plateia.map((page) => video(page).evaluate((video: HTMLVideoElement) => video.videoHeight));
-  console.log(`  linhas vistas: ${(await Promise.all(linhas)).join(', ')}`);
+    for (const pessoa of plateia) await assistir(pessoa);
+    await dona.waitForTimeout(9000);
+    /** Cada página conta os quadros pelo próprio relógio: uma resposta que demora não parece um quadro perdido. */
+    const contar = () =>
+      Promise.all([
+        dona.evaluate(() => [Reflect.get(window, 'imagem').feitos, performance.now()]),
+        ...plateia.map((page) =>
+          video(page).evaluate((video: HTMLVideoElement) => [
+            video.getVideoPlaybackQuality().totalVideoFrames,
+            performance.now(),
+          ]),
+        ),
+      ]);
+    await medir({
+      nome: `${onde}: quadros perdidos de ${LINHAS}p60 para ${ESPECTADORES}, no pior deles`,
+      teto: 5,
+      unidade: ' %',
+      async rodada() {
+        const antes = await contar();
+        await dona.waitForTimeout(SEGUNDOS * 1000);
+        const depois = await contar();
+        const [feitos = 0, ...vistos] = depois.map(
+          ([quadros, quando], i) => (quadros - antes[i]?.[0]) / (quando - antes[i]?.[1]),
+        );
+        return 100 * (1 - Math.min(...vistos) / feitos);
+      },
+    });
+    const linhas = plateia.map((page) => video(page).evaluate((video: HTMLVideoElement) => video.videoHeight));
+    console.log(`  linhas vistas: ${(await Promise.all(linhas)).join(', ')}`);
+    await dona.locator('#btn-parar').click();
+    for (const page of plateia) await video(page).waitFor({ state: 'detached' });
+  }
 } finally {
   await navegador.close();
   await servidor.parar();
+  mesa.apagar();
 }

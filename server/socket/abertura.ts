@@ -1,5 +1,6 @@
 import type { Socket } from 'socket.io';
 import type { Configuracao } from '../../shared/config.ts';
+import type { Conta } from '../../shared/contas/index.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { texto } from '../../shared/protocolo/campos.ts';
 import { contarNoLog } from '../juntar.ts';
@@ -15,8 +16,18 @@ export function tokenDoHandshake({ auth, headers }: AberturaDaConexao, config: C
   return auth?.token ? (texto(auth.token) ?? null) : tokenDoCookie(headers.cookie, config);
 }
 
+/** De quem é a sessão com que a conexão se abriu, se ela ainda vale. */
+export function contaDaConexao(
+  { handshake }: Pick<Socket, 'handshake'>,
+  { contas, config }: Pick<OpcoesDoTempoReal, 'contas' | 'config'>,
+): Conta | undefined {
+  const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(handshake, config));
+  return conta && contas.banimento(conta.id) !== 'conta' ? conta : undefined;
+}
+
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
-export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal): void {
+export function guardarAbertura(opcoes: OpcoesDoTempoReal): void {
+  const { io, config, log } = opcoes;
   // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
   const recusar = contarNoLog(log, 'warn', 'tempo real recusado a outra origem');
   io.use((conexao, seguir) => {
@@ -26,8 +37,8 @@ export function guardarAbertura({ io, contas, config, log }: OpcoesDoTempoReal):
         recusar({ origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
-      const conta = contas.sessoes.usuarioPorToken(tokenDoHandshake(conexao.handshake, config));
-      if (!conta || contas.banimento(conta.id) === 'conta') return seguir(new Error('não autenticado'));
+      const conta = contaDaConexao(conexao, opcoes);
+      if (!conta) return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
       }

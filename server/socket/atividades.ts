@@ -72,13 +72,15 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
     else mapa.delete(usuarioId);
   }
 
-  const naSala = <T>(salaId: string, ler: (usuarioId: string) => T | null): Record<string, T> =>
-    Object.fromEntries(
-      [...conexoes.presentes(salaId)].flatMap((id) => {
-        const valor = ler(id);
-        return valor ? [[id, valor] as const] : [];
-      }),
-    );
+  /** Depois de uma queda todos perguntam juntos, e quase ninguém faz algo: só se olha quem faz. */
+  function naSala<T>(salaId: string, ler: (usuarioId: string) => T | null): Record<string, T> {
+    const achados: Record<string, T> = {};
+    for (const [usuarioId, delas] of sabem) {
+      const valor = delas.has(salaId) && conexoes.salasCom(usuarioId).has(salaId) ? ler(usuarioId) : null;
+      if (valor) achados[usuarioId] = valor;
+    }
+    return achados;
+  }
 
   /** A Steam responde por todos de uma vez. Enquanto isso gente sai, e quem saiu não joga. */
   async function conferirSteam(): Promise<void> {

@@ -29,7 +29,9 @@ export function criarAvisosDeVoz(base: Base, { presenca, ligacaoDireta }: Partes
 
   function avisarVoz(canalId: string, salaId: string): void {
     const participantes = participantesNaLista(canalId);
-    paraOCanal(salaId, canalId, { passo: 'ver' }).emit('voz:estado', { canalId, participantes });
+    // Quem está na chamada a segue de qualquer tela.
+    const mais = participantes.map(({ socketId }) => socketId);
+    paraOCanal(salaId, canalId, { passo: 'ver', mais }).emit('voz:estado', { salaId, canalId, participantes });
     avisarVozNaTrilha(salaId);
   }
 

@@ -67,12 +67,6 @@ export class Conexoes {
     return this.io.sockets.adapter.rooms.get(nomeDaSala(salaId));
   }
 
-  /** As contas que estão com a sala aberta. */
-  presentes(salaId: string): Set<string> {
-    const ids = this.io.sockets.adapter.rooms.get(nomeDaSala(salaId)) ?? [];
-    return new Set([...ids].flatMap((id) => this.io.sockets.sockets.get(id)?.data.conta.id ?? []));
-  }
-
   /** As salas que a pessoa tem abertas, em qualquer das suas conexões. */
   salasCom(usuarioId: string): Set<string> {
     return new Set(this.da(usuarioId).flatMap(salasAbertas));

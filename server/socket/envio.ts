@@ -15,6 +15,8 @@ interface FiltroDoCanal {
   passo?: 'ver' | 'acessar';
   /** Uma conexão que fica de fora. */
   menos?: string;
+  /** Conexões que recebem também com outra sala aberta. */
+  mais?: readonly string[];
 }
 
 /** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
@@ -36,11 +38,11 @@ export function criarEnvio({ io, salas, canais, config }: OpcoesDoTempoReal) {
   function paraOCanal(
     salaId: string,
     canalId: string | null | undefined,
-    { passo = 'acessar', menos }: FiltroDoCanal = {},
+    { passo = 'acessar', menos, mais = [] }: FiltroDoCanal = {},
   ): Destino {
     const fora = canalId ? canais.quemNaoPode(canalId, passo).map(quarto) : [];
     if (menos) fora.push(menos);
-    return anotando(io.to(nomeDaSala(salaId)).except(fora));
+    return anotando(io.to([nomeDaSala(salaId), ...mais]).except(fora));
   }
 
   const aoUsuario = <Nome extends NomeDeAnuncio>(

@@ -40,6 +40,28 @@ test('uma mensagem e o aviso dela são uma escrita só para cada pessoa', async 
   expect(await bia.nomes()).toEqual(['chat:mensagem', 'notif:mensagem']);
 });
 
+test('quem digita aparece com a próxima escrita a cada pessoa, ou meio segundo depois', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) await quem.pedir('sala:entrar', { salaId: sala.id });
+  for (const quem of [ana, bia]) await quem.ouviu();
+  const digitar = (canalId?: string) => ana.socket.emit('chat:digitando', { salaId: sala.id, canalId });
+  const ouvir = (evento: string) => new Promise((ok) => bia.socket.once(evento, ok));
+
+  const [escritas, chegou] = [contarEscritas(), ouvir('notif:mensagem')];
+  digitar();
+  await ana.pedir('chat:enviar', { salaId: sala.id, texto: 'oi' });
+  await chegou;
+  expect([...escritas.values()]).toEqual([1, 1]);
+  vi.restoreAllMocks();
+  expect(await bia.nomes()).toEqual(['chat:digitando', 'chat:mensagem', 'notif:mensagem']);
+
+  const antes = performance.now();
+  digitar(sala.texto);
+  await ouvir('chat:digitando');
+  expect(performance.now() - antes).toBeGreaterThan(400);
+});
+
 test.each([
   ['por WebSocket', ['websocket']],
   ['só perguntando', ['polling']],

@@ -1,6 +1,7 @@
 import { falha } from '../../shared/protocolo/resultado.ts';
 import { aCada } from '../../shared/relogio.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
+import { juntarPorChave } from '../juntar.ts';
 import { guardarAbertura } from './abertura.ts';
 import { criarAtividades } from './atividades.ts';
 import { criarAvisosDeTela } from './avisos-de-tela.ts';
@@ -30,6 +31,7 @@ import { ligarVoz } from './voz.ts';
 const COLETA_MS = 15_000;
 const EXPERIENCIA_MS = 60_000;
 const STEAM_MS = 60_000;
+const AVISOS_PERDIDOS_MS = 1000;
 /** De uma conta, em todas as páginas e aparelhos dela. */
 const CONEXOES_MAX = 30;
 
@@ -155,6 +157,12 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aCada(STEAM_MS, atividades.conferirSteam, { log, falha: 'steam: "jogando agora" falhou', campo: 'erro' }),
   ];
 
+  /** As duas conexões ao Redis voltam quase juntas. */
+  const acertarComAsOutras = juntarPorChave(
+    { onde: 'avisos perdidos', log, intervalo: AVISOS_PERDIDOS_MS },
+    saida.aoPerderAvisos,
+  );
+
   const ganchos: GanchosDeTempoReal = {
     aoMudarSala: base.aoMudarSala,
     aoMembrosDaSala: base.aoMembrosDaSala,
@@ -179,6 +187,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     ganchos,
     relogios,
     contarOnline: presenca.contarOnline,
+    aoPerderAvisos: () => void acertarComAsOutras(''),
     // Os trabalhos dos relógios, para quem precisa deles agora.
     coletar,
     contarTempo: experiencia.contarTempo,

@@ -1,5 +1,7 @@
+import { criarFolego, criarVez } from '../../shared/vez.ts';
+import { contaDaConexao } from './abertura.ts';
 import type { Atividades } from './atividades.ts';
-import { type Conexao, nomeDaSala } from './conexoes.ts';
+import { type Conexao, nomeDaSala, salasAbertas } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 import type { TransmissoesDoTempoReal } from './transmissoes.ts';
@@ -49,8 +51,34 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     io.local.in(nomeDaSala(salaId)).socketsLeave(nomeDaSala(salaId));
   });
 
+  /** Se tudo o que a conexão tem aberto ainda é de quem a abriu. */
+  function aindaPode(conexao: Conexao): boolean {
+    const { id } = conexao.data.conta;
+    if (!contaDaConexao(conexao, base)) return false;
+    if (!salasAbertas(conexao).every((salaId) => salas.ehMembro(salaId, id))) return false;
+    const canalId = base.voz.canalDoSocket(conexao.id);
+    if (!canalId) return true;
+    const canal = base.canais.doMembro(canalId, id);
+    return canal !== undefined && !base.amigos.dmBloqueada(canal.sala_id);
+  }
+
   return {
     aoDesconectar,
+
+    /**
+     * O que as outras instâncias avisaram se perdeu, também quem foi tirado do quê. As páginas leem de novo o que têm
+     * aberto; a conexão de quem perdeu algo cai, e na volta cada porta diz o que ainda se abre.
+     */
+    aoPerderAvisos: emTodaInstancia('avisos perdidos', async () => {
+      io.local.emit('servidor:avisos-perdidos');
+      const folego = criarFolego(criarVez());
+      for (const conexao of [...io.sockets.sockets.values()] as Conexao[]) {
+        await folego();
+        if (aindaPode(conexao)) continue;
+        telas.encerrarTodas(({ hostSocket }) => hostSocket === conexao.id);
+        conexao.conn.close();
+      }
+    }),
 
     aoMudarDireitos: emTodaInstancia('direitos', conferirDireitos),
     aoExcluirCanal: emTodaInstancia('canal excluído', voz.aoExcluirCanal),

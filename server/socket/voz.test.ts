@@ -116,6 +116,27 @@ test('cada jeito de sair da voz manda exatamente os seus avisos', async () => {
   }
 });
 
+test('quem está na chamada sabe de todos nela com outra tela aberta, e só dela', async () => {
+  const { sala, outro, ana, bia, caio } = await chamada();
+  const mudos = async () =>
+    (await ana.ouviuDe('voz:estado')).map(({ salaId, canalId, participantes }) => {
+      expect([salaId, canalId]).toEqual([sala.id, sala.voz]);
+      return participantes.map(({ usuario, mudo }) => usuario + (mudo ? ' muda' : ''));
+    });
+  bia.socket.emit('voz:estado', { mudo: true });
+  await bia.ouviu();
+  expect(await mudos()).toEqual([['ana', 'bia muda']]);
+  await caio.pedir('voz:entrar', { canalId: outro });
+  expect(await mudos()).toEqual([]);
+  await caio.pedir('voz:entrar', { canalId: sala.voz });
+  expect(await mudos()).toEqual([['ana', 'bia muda', 'caio']]);
+  // Quem também tem a sala aberta ouve uma vez só.
+  await ana.pedir('sala:entrar', { salaId: sala.id });
+  caio.socket.emit('voz:sair');
+  await caio.ouviu();
+  expect(await mudos()).toEqual([['ana', 'bia muda']]);
+});
+
 test('mover pede permissão e estar acima, menos para si', async () => {
   const { sala, outro, ana, bia, caio } = await chamada();
   const mover = async (quem: Cliente, usuarioId: string, canalId?: string) => {
@@ -214,7 +235,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(await ana.nomes()).toEqual([]);
   tr.avancar(1);
   tr.tempoReal.coletar();
-  expect(await ana.nomes()).toEqual(['stream:encerrada']);
+  expect(await fatos(ana)).toEqual(['stream:encerrada']);
 });
 
 test('quem retomou a transmissão sem voltar à voz também para de transmitir quando sai da sala', async () => {
@@ -226,7 +247,7 @@ test('quem retomou a transmissão sem voltar à voz também para de transmitir q
   await calar();
   tr.salas.membros.remover(sala.id, 'ana', 'bia');
   tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
-  expect([await volta.nomes(), await ana.nomes()]).toEqual([['stream:encerrada'], ['stream:encerrada']]);
+  expect([await volta.nomes(), await fatos(ana)]).toEqual([['stream:encerrada'], ['stream:encerrada']]);
   volta.socket.emit('signal', { para: ana.id, dados: 1 });
   await volta.ouviu();
   expect(await ana.ouviu()).toEqual([]);

@@ -66,7 +66,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
     }
     telas.encerrarTodas((transmissao) => transmissao.canalId === canalId);
     if (removidos.length === 0) return;
-    paraSala(salaId).emit('voz:estado', { canalId, participantes: [] });
+    paraSala(salaId).emit('voz:estado', { salaId, canalId, participantes: [] });
     avisarVozNaTrilha(salaId);
     telas.avisarTransmissoes(salaId);
     for (const { afk, usuarioId } of removidos) if (afk) avisarPresencaDeTodoJeito(usuarioId);

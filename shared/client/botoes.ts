@@ -19,3 +19,9 @@ export const botaoDeIcone = (
   atributos: Atributos = {},
 ): HTMLButtonElement =>
   botao(icone(desenho), aoClicar, { class: 'btn-icone', title: dica, 'aria-label': dica, ...atributos });
+
+/** Um botão que muda com o estado diz o que faz agora. */
+export function dizerNoBotao(alvo: HTMLElement, dica: string): void {
+  alvo.title = dica;
+  alvo.ariaLabel = dica;
+}

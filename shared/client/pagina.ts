@@ -110,6 +110,7 @@ export function ligarPagina(plataforma: Plataforma) {
     if (conta !== undefined && pagina.euId() !== null) conferirConta(conta);
     conferirSalas(marca).catch(() => {});
   });
+  ligacao.aoPerderAvisos(() => carregarSalas().catch(() => {}));
 
   async function iniciar(): Promise<void> {
     const { alvo, conta, loja, salas, detalhe } = primeiros ?? pedirTudo();
@@ -144,9 +145,13 @@ export function ligarPagina(plataforma: Plataforma) {
     if (!naLoja) recompensas.mostrarNovidades();
     if (!doar && !post) novidades.anunciarSeNova();
   }
+  let dito = '';
   const aberta = insistir(() =>
     iniciar().catch((erro) => {
-      aviso(`Falha ao carregar: ${textoDaFalha(erro)}`, true);
+      const texto = `Falha ao carregar: ${textoDaFalha(erro)}`;
+      // Um aplicativo que abre antes da rede tenta muitas vezes, e diz uma.
+      if (texto !== dito) aviso(texto, true);
+      dito = texto;
       throw erro;
     }),
   );

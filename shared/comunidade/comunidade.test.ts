@@ -488,9 +488,8 @@ test('só o dono abre a sala, e quem entra por ela respeita os limites de sempre
   });
 
   const achar = (q?: string) => comunidade.vitrine.salasAbertas('bia', { q }).map(({ id }) => id);
-  // Só as letras sem acento valem nas duas caixas, e nada é curinga.
-  const procuras = ['', '%', '_', '0% a', 'ação', 'livre', 'l_vre', 'nada'];
-  expect(procuras.map((q) => achar(q).length)).toEqual([1, 1, 1, 1, 0, 1, 0, 0]);
+  const procuras = ['', '%', '_', '0% a', 'ação', 'acao', 'livre', 'l_vre', 'nada'];
+  expect(procuras.map((q) => achar(q).length)).toEqual([1, 1, 1, 1, 1, 1, 1, 0, 0]);
   expect(comunidade.vitrine.salasAbertas('bia')).toMatchObject([{ membros: 2, souMembro: false }]);
 
   expect(dizer(comunidade.vitrine.entrar('s', 'bia'), 'jaEra')).toBe(false);

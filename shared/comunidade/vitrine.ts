@@ -1,6 +1,7 @@
 import type { SalaAberta } from '../protocolo/comunidade.ts';
 import type { LinhaDaSala, ZeroOuUm } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
+import { dobrar } from '../regras/texto.ts';
 import { LIMITES as LIMITES_DAS_SALAS, soComConviteNovo } from '../salas/base.ts';
 import type { Salas } from '../salas/index.ts';
 import { limpar } from '../salas/texto.ts';
@@ -39,9 +40,9 @@ export class Vitrine extends Parte {
     return { ok: true, sala: nova };
   }
 
-  /** As mais cheias primeiro. Acha a procura como ela foi escrita, sem curingas. */
+  /** As mais cheias primeiro. A procura não liga para maiúsculas nem acentos, e não tem curingas. */
   salasAbertas(usuarioId: string, { q }: { q?: string } = {}): SalaAberta[] {
-    const procura = limpar(q, BUSCA_MAX).toLowerCase();
+    const procura = dobrar(limpar(q, BUSCA_MAX));
     return this.db
       .prepare<Omit<SalaAberta, 'souMembro'> & { souMembro: ZeroOuUm }>(
         `${EM_NOME_DE}
@@ -50,7 +51,7 @@ export class Vitrine extends Parte {
            EXISTS (SELECT 1 FROM membros WHERE sala_id = s.id AND usuario_id = (SELECT id FROM eu)) AS souMembro
          FROM salas s
          WHERE s.publica = 1 AND s.tipo = 'sala' AND s.dono_id NOT IN sumidas
-           AND (instr(lower(s.nome), ?) OR instr(lower(ifnull(s.descricao, '')), ?))
+           AND (instr(dobrar(s.nome), ?) OR instr(dobrar(ifnull(s.descricao, '')), ?))
          ORDER BY membros DESC, s.criado_em DESC LIMIT ${LIMITES.salasNaVitrine}`,
       )
       .all(usuarioId, procura, procura)

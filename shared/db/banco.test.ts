@@ -60,13 +60,13 @@ function descrever(db: Banco): string {
   return `${descricoes.join('\n')}\n`;
 }
 
-test('as 46 migrações dão exatamente o schema escrito em schema.txt', () => {
+test('as 47 migrações dão exatamente o schema escrito em schema.txt', () => {
   const db = abrir(arquivo);
-  expect(versao(db)).toBe(46);
+  expect(versao(db)).toBe(47);
   expect(descrever(db)).toBe(readFileSync(join(import.meta.dirname, 'schema.txt'), 'utf8'));
-  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 46 }]);
+  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 47 }]);
   db.close();
-  expect(versao(abrir(arquivo))).toBe(46);
+  expect(versao(abrir(arquivo))).toBe(47);
 });
 
 test('o que se apaga em cascata se acha por um índice, e não lendo a tabela inteira', () => {
@@ -114,7 +114,7 @@ test('um banco antigo chega à última versão com os seus dados', () => {
   const mensagens = parado(
     2,
     `INSERT INTO salas VALUES ('s', 'Sala', 'ana', '#fff', 5);
-     INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) VALUES ('s', 'ana', 'procure a capivara', 6);`,
+     INSERT INTO mensagens (sala_id, usuario_id, texto, criado_em) VALUES ('s', 'ana', 'perdi o ÔNIBUS', 6);`,
   );
   migrar(mensagens);
   const canais = mensagens.prepare('SELECT nome, tipo, criado_em FROM canais ORDER BY tipo').all();
@@ -127,7 +127,7 @@ test('um banco antigo chega à última versão com os seus dados', () => {
       .prepare(
         'SELECT c.nome FROM mensagens m JOIN canais c ON c.id = m.canal_id JOIN mensagens_fts f ON f.rowid = m.id WHERE f.texto MATCH ?',
       )
-      .get('"capiv"'),
+      .get('"onib"'),
   ).toEqual({ nome: 'geral' });
 
   const codigos = parado(4, '');
@@ -190,7 +190,7 @@ test('dois processos que sobem juntos aplicam cada migração uma vez', async ()
     });
   expect(await Promise.all([subir(), subir(), subir()])).toEqual([0, 0, 0]);
   const db = abrir(arquivo);
-  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 46 }]);
+  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 47 }]);
   expect(db.prepare("SELECT count(*) AS n FROM usuarios WHERE id = 'bot-musica'").get()).toEqual({ n: 1 });
 });
 

@@ -24,6 +24,8 @@ export interface Banco {
   versaoDosOutros(): number;
   /** Diz cada publicação da comunidade que muda por aqui, ou a conversa em volta dela. */
   aoMudarPost(ouvir: (postId: number) => void): void;
+  /** Diz cada canal em que uma mensagem muda por aqui, ou algo que se mostra com ela. */
+  aoMudarConversa(ouvir: (canalId: string) => void): void;
   /** Outro depois de qualquer mudança no placar dos doadores feita por aqui. */
   versaoDosDoadores(): number;
   close(): void;

@@ -2,14 +2,17 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
+import { dobrar } from '../regras/texto.ts';
 import { type Banco, type Consulta, transacao } from './banco.ts';
 import { COMPLEMENTOS } from './complementos.ts';
 import { largarImagens } from './largar-imagens.ts';
 import { vigiarPessoas } from './lembrar.ts';
+import { busca } from './migracoes/busca.ts';
 import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
 import type { Migracao } from './migracoes/tipos.ts';
+import { vigiarConversas } from './vigiar-conversas.ts';
 import { vigiarDoadores } from './vigiar-doadores.ts';
 import { vigiarPosts } from './vigiar-posts.ts';
 
@@ -17,7 +20,7 @@ const MAX_CONSULTAS = 1000;
 const EM_MEMORIA = ':memory:';
 
 /** Do banco vazio ao atual, na ordem. O número de uma migração é a posição dela, a partir de 1. */
-export const MIGRACOES: readonly Migracao[] = [...conversas, ...cargosEPerfis, ...comunidadeERecompensas];
+export const MIGRACOES: readonly Migracao[] = [...conversas, ...cargosEPerfis, ...comunidadeERecompensas, ...busca];
 
 export function versao(db: Banco): number {
   return db.prepare<{ versao: number }>('SELECT versao FROM schema_versao').get()?.versao ?? 0;
@@ -72,11 +75,22 @@ function comConsultasGuardadas(db: Database.Database): Banco {
     versaoDasPessoas: vigiarPessoas(db, versaoDosOutros),
     versaoDosOutros,
     aoMudarPost: vigiarPosts(db),
+    aoMudarConversa: vigiarConversas(db),
     versaoDosDoadores: vigiarDoadores(db),
     close: () => {
       db.close();
     },
   };
+}
+
+/** O que toda conexão sabe fazer, também a que só lê. */
+function preparar(db: Database.Database, emArquivo: boolean): void {
+  if (emArquivo) {
+    db.pragma('cache_size = -32000');
+    db.pragma('mmap_size = 268435456');
+  }
+  db.pragma('temp_store = MEMORY');
+  db.function('dobrar', { deterministic: true }, (texto) => dobrar(String(texto)));
 }
 
 /** Abre o banco, criando o que faltar, e o traz à última versão do schema. */
@@ -90,11 +104,7 @@ export function abrir(arquivo: string): Banco {
     if (emArquivo) db.pragma('journal_mode = WAL');
     db.pragma('foreign_keys = ON');
     db.pragma('synchronous = NORMAL');
-    if (emArquivo) {
-      db.pragma('cache_size = -32000');
-      db.pragma('mmap_size = 268435456');
-    }
-    db.pragma('temp_store = MEMORY');
+    preparar(db, emArquivo);
     migrar(db as unknown as Banco);
     db.exec(COMPLEMENTOS);
     largarImagens(db);
@@ -103,4 +113,11 @@ export function abrir(arquivo: string): Banco {
     db.close();
     throw erro;
   }
+}
+
+/** Outra conexão ao banco que este processo já abriu. Ela lê o que está gravado, e não segura quem escreve. */
+export function abrirParaLer(arquivo: string): Pick<Banco, 'prepare'> {
+  const db = new Database(arquivo, { readonly: true });
+  preparar(db, true);
+  return db as unknown as Banco;
 }

@@ -28,9 +28,15 @@ export function vigiarPessoas(db: Database.Database, versaoDosOutros: () => numb
 /**
  * Guarda o que uma leitura respondeu para cada chave, até algo mudar nas tabelas das pessoas. É o banco que percebe,
  * venha a mudança de onde vier: ninguém precisa se lembrar de avisar. O que se responde é de todos, e ninguém o muda.
+ * Quem lê também outras tabelas diz por `aoMudar` que chaves elas mudam.
  */
-export function lembrar<Valor extends object>(db: Banco, ler: (chave: string) => Valor): (chave: string) => Valor {
+export function lembrar<Valor extends object>(
+  db: Banco,
+  ler: (chave: string) => Valor,
+  aoMudar?: (esquecer: (chave: string) => void) => void,
+): (chave: string) => Valor {
   const lembradas = new Map<string, Valor>();
+  aoMudar?.((chave) => lembradas.delete(chave));
   let versao = '';
   return (chave) => {
     // O que uma transação escreveu ainda pode ser desfeito, e disso nenhum gatilho avisa.

@@ -128,6 +128,8 @@ export interface Anuncios {
    */
   'servidor:versao': { versao: string; gitSha: string; marca: string; conta?: string };
   'servidor:trocando': undefined;
+  /** O que outra instância anunciou por um tempo se perdeu: a página lê de novo o que tem aberto. */
+  'servidor:avisos-perdidos': undefined;
 
   'sala:presenca': { salaId: string; presencas: Record<string, StatusDePresenca>; online: string[] };
   'sala:atividade': { salaId: string; usuarioId: string; jogo: string | null };
@@ -181,7 +183,7 @@ export interface Anuncios {
     };
   };
   'voz:saiu': { canalId: string; socketId: string };
-  'voz:estado': { canalId: string; participantes: ParticipanteNaLista[] };
+  'voz:estado': { salaId: string; canalId: string; participantes: ParticipanteNaLista[] };
   'voz:fim': { canalId: string; motivo?: 'outro-aparelho' | 'desconectado'; por?: string };
   'voz:mover': { canal: Pick<LinhaDeCanal, 'id' | 'nome' | 'sala_id' | 'tipo'>; por: string };
   'voz:sinal': { de: string; dados: unknown };

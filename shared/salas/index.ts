@@ -1,9 +1,11 @@
+import type { Banco } from '../db/banco.ts';
 import { Acoes } from './acoes.ts';
 import { Busca } from './busca.ts';
 import { Convites } from './convites.ts';
 import { Leituras } from './leituras.ts';
 import { Membros } from './membros.ts';
 import { Mensagens } from './mensagens.ts';
+import { criarProcura, type Procurar } from './procura.ts';
 import { SalasComVida } from './salas.ts';
 
 export { LIMITES, PAPEIS } from './base.ts';
@@ -20,6 +22,12 @@ export class Salas extends SalasComVida {
   readonly convites = new Convites(this);
   readonly mensagens = new Mensagens(this);
   readonly acoes = new Acoes(this, this.mensagens);
-  readonly busca = new Busca(this, this.mensagens);
+  readonly busca: Busca;
   readonly leituras = new Leituras(this, this.mensagens);
+
+  /** `procurar` é de quem tem onde ler muito sem parar os outros. */
+  constructor(db: Banco, { procurar = criarProcura(db), ...opcoes }: { now?: () => number; procurar?: Procurar } = {}) {
+    super(db, opcoes);
+    this.busca = new Busca(this, this.mensagens, procurar);
+  }
 }

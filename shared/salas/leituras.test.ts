@@ -94,7 +94,7 @@ test('a busca acha trechos em todas as conversas da pessoa, e só nelas', async 
   expect(await salas.busca.buscarMensagens('ana', { q: 'nossa' })).toMatchObject([{ conversa: '@conversa' }]);
 });
 
-test('cada termo vale pelo que está escrito, com o índice ou sem ele', async () => {
+test('cada termo vale pelo que está escrito, menos maiúsculas e acentos, com o índice ou sem ele', async () => {
   const textos = [
     'desconto de 10% hoje',
     'são 100 reais',
@@ -118,8 +118,11 @@ test('cada termo vale pelo que está escrito, com o índice ou sem ele', async (
     ['oi', [7, 3]],
     ['🇧🇷', [4]],
     ['o\u0007i\u0000', [7, 3]],
-    ['REAÇÃO', []],
-    ['REAçãO ação', [5]],
+    ['REACAO acao', [5]],
+    ['reação'.normalize('NFD'), [5]],
+    ['ÇÃ', [5, 2]],
+    ['ao', [5, 1]],
+    ['\u0301\u0301', []],
     ['u um tres quatro cinco seis onze sete', [6]],
     ['hoje de', [0]],
     ['OR NOT*', []],

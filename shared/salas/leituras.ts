@@ -1,5 +1,6 @@
 import * as bot from '../bot-musica.ts';
 import { transacao } from '../db/banco.ts';
+import { lembrar } from '../db/lembrar.ts';
 import type { LinhaDeCanal, Mensagem } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import { LIMITES, type SalasBase } from './base.ts';
@@ -45,6 +46,20 @@ export class Leituras extends Parte {
   constructor(salas: SalasBase, mensagens: Mensagens) {
     super(salas);
     this.mensagens = mensagens;
+    this.paginaMaisNova = lembrar(
+      this.db,
+      (canalId) => this.pagina(canalId, '', LIMITES.historico),
+      this.db.aoMudarConversa,
+    );
+  }
+
+  /** Depois de uma queda, todos pedem juntos a de cada canal: uma leitura serve a quem volta a ele. */
+  private readonly paginaMaisNova: (canalId: string) => Mensagem[];
+
+  private pagina(canalId: string, condicao: string, ...valores: number[]): Mensagem[] {
+    return this.mensagens
+      .projetar(`WHERE m.canal_id = ? ${condicao} ORDER BY m.id DESC LIMIT ?`, canalId, ...valores)
+      .reverse();
   }
 
   /** Da mais antiga à mais nova. `aoRedor` traz a mensagem no meio da página. */
@@ -56,10 +71,6 @@ export class Leituras extends Parte {
     const canal = canalId ? this.salas.canais.buscar(canalId) : this.salas.canais.padraoDeTexto(salaId, usuarioId);
     if (!canal || !this.podeLer(salaId, usuarioId, canal)) return [];
     const tamanho = tamanhoDaPagina(limite);
-    const ate = (condicao: string, ...valores: number[]) =>
-      this.mensagens
-        .projetar(`WHERE m.canal_id = ? ${condicao} ORDER BY m.id DESC LIMIT ?`, canal.id, ...valores)
-        .reverse();
     if (aoRedor !== undefined) {
       const metade = Math.ceil(tamanho / 2);
       const depois = this.mensagens.projetar(
@@ -68,9 +79,10 @@ export class Leituras extends Parte {
         aoRedor,
         metade,
       );
-      return [...ate('AND m.id <= ?', aoRedor, metade), ...depois];
+      return [...this.pagina(canal.id, 'AND m.id <= ?', aoRedor, metade), ...depois];
     }
-    return antesDe === undefined ? ate('', tamanho) : ate('AND m.id < ?', antesDe, tamanho);
+    if (antesDe !== undefined) return this.pagina(canal.id, 'AND m.id < ?', antesDe, tamanho);
+    return tamanho === LIMITES.historico ? this.paginaMaisNova(canal.id) : this.pagina(canal.id, '', tamanho);
   }
 
   fixadas(salaId: string, usuarioId: string, canalId: string | undefined): Mensagem[] {

@@ -1,26 +1,8 @@
-import type { EstadoDaSobreposicao } from '../../desktop/ponte.ts';
-import { cortar } from '../../shared/regras/texto.ts';
+import type { ConfigDaSobreposicao } from '../../shared/regras/sobreposicao.ts';
 import type { JogoNaTela } from '../tipos.ts';
 
-type Config = EstadoDaSobreposicao['config'];
-
-export const ATALHO_PADRAO = 'Shift+`';
-const ATALHO_MAX = 40;
-const QUANDO: readonly unknown[] = ['jogo', 'sempre'] satisfies Config['quando'][];
-
-/** A página guarda a escolha da pessoa no computador dela, onde qualquer coisa pode ter escrito. */
-export function lerConfig(config?: { [Campo in keyof Config]?: unknown } | null): Config {
-  const { ligada, quando, atalho, notificacoes } = config ?? {};
-  return {
-    ligada: ligada !== false,
-    quando: QUANDO.includes(quando) ? (quando as Config['quando']) : 'jogo',
-    atalho: typeof atalho === 'string' && atalho ? cortar(atalho, ATALHO_MAX) : ATALHO_PADRAO,
-    notificacoes: notificacoes !== false,
-  };
-}
-
 interface Situacao {
-  config: Pick<Config, 'ligada' | 'quando'>;
+  config: Pick<ConfigDaSobreposicao, 'ligada' | 'quando'>;
   emVoz: boolean;
   /** Os jogos abertos, o da frente primeiro. */
   apps: readonly JogoNaTela[];

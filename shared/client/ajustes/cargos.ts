@@ -1,4 +1,5 @@
 import type { Cargo } from '../../protocolo/registros.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -35,7 +36,7 @@ function listaDeCargos(tela: Tela): () => void {
   );
   const tabela = el('div', { class: 'tabela' });
   const procurar = busca('Procurar cargos', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     desenhar();
   });
   conteudo.append(
@@ -154,7 +155,7 @@ function listaDeCargos(tela: Tela): () => void {
       refazer(tabela, [vazio(ESCUDO, 'Nenhum cargo ainda', gerencia ? convite : 'Esta sala não tem cargos.')]);
       return;
     }
-    const achados = cargos.filter(({ nome }) => nome.toLowerCase().includes(procurado));
+    const achados = cargos.filter(({ nome }) => dobrar(nome).includes(procurado));
     refazer(tabela, [
       el(
         'div',

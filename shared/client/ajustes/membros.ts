@@ -1,5 +1,6 @@
 import type { Cargo, Papel } from '../../protocolo/registros.ts';
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
@@ -22,7 +23,7 @@ export const secaoMembros: Secao = (tela) => {
   const tabela = el('div', { class: 'tabela tabela-membros' });
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     mostrar(true);
   });
   conteudo.append(titulo, quantos, el('div', { class: 'aj-topo' }, procurar), tabela);

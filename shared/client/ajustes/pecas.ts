@@ -1,3 +1,4 @@
+import { dobrar } from '../../regras/texto.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { GrupoDeMenu, MenuDeContexto } from '../ui/index.ts';
@@ -26,7 +27,7 @@ export const vazio = (desenho: string, titulo: string, texto: string): HTMLEleme
 /** Uma linha que se liga e desliga. */
 export function interruptor(titulo: string, explicacao: string, aoMudar: (ligado: boolean) => void) {
   const marca = el('input', { type: 'checkbox', role: 'switch', onchange: () => aoMudar(marca.checked) });
-  const texto = el('span', { class: 'ajuste-texto' }, el('b', {}, titulo), el('small', {}, explicacao));
+  const texto = el('span', { class: 'ajuste-texto' }, el('b', {}, titulo), explicacao && el('small', {}, explicacao));
   return { marca, linha: el('label', { class: 'ajuste' }, texto, marca) };
 }
 
@@ -36,4 +37,4 @@ export const abrirPop = (menu: MenuDeContexto, ancora: HTMLElement, grupos: read
 
 /** Por onde se acha alguém: o nome que aparece na sala e o da conta. */
 export const nomeDe = ({ usuario, nome_conta: conta }: { usuario: string; nome_conta: string }): string =>
-  `${usuario} ${conta}`.toLowerCase();
+  dobrar(`${usuario} ${conta}`);

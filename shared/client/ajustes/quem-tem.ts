@@ -1,4 +1,5 @@
 import type { MembroDaSala } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
@@ -23,7 +24,7 @@ export const abaQuemTem: Aba = (area, edicao) => {
   const { tela, cargo, pode } = edicao;
   let procurado = '';
   const procurar = busca('Procurar membros', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     desenhar(true);
   });
   const abrir = () => adicionarMembros(edicao);
@@ -106,7 +107,7 @@ function adicionarMembros({ tela, cargo }: Edicao): void {
     sub: `Escolha quem vai ganhar o cargo ${nome}.`,
     campos: [
       busca('Procurar membros', (texto) => {
-        procurado = texto.toLowerCase();
+        procurado = dobrar(texto);
         mostrar();
       }),
       lista,

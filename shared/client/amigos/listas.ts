@@ -68,7 +68,7 @@ export function ligarListas(
   const tirar = (salaId: string) => conversas.mudar((lista) => lista.filter((dm) => dm.salaId !== salaId));
   const tem = (salaId: string | null) => estado.conversas?.some((dm) => dm.salaId === salaId) ?? false;
 
-  ligacao.aoConectar(() => {
+  ligacao.aoVoltarAOuvir(() => {
     amizades.ler();
     conversas.ler();
   });

@@ -1,3 +1,4 @@
+import { dobrar } from '../../regras/texto.ts';
 import { botao } from '../botoes.ts';
 import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -144,7 +145,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
       lista.replaceChildren(...esqueleto());
       return;
     }
-    const achadas = quem(amizades).filter(({ pessoa }) => tagDe(pessoa).toLowerCase().includes(procurado));
+    const achadas = quem(amizades).filter(({ pessoa }) => dobrar(tagDe(pessoa)).includes(procurado));
     titulo.textContent = `${nome} — ${achadas.length}`;
     titulo.hidden = achadas.length === 0;
     const tinhaFoco = lista.contains(document.activeElement);
@@ -195,7 +196,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
       return;
     }
     const procurar = (texto: string) => {
-      procurado = texto.toLowerCase();
+      procurado = dobrar(texto);
       desenharLista();
     };
     corpo.replaceChildren(busca('Buscar', procurar, 'Buscar amigos'), titulo, lista);

@@ -1,6 +1,7 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { SalaNaTrilha } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { pintarIconeSala } from '../avatares.ts';
 import { el } from '../dom.ts';
 import { busca, modal } from '../ui/index.ts';
@@ -52,8 +53,8 @@ export function compartilhar({ nucleo }: Praca, post: Publicacao): void {
 
   const lista = el('div', { class: 'lista-fixa' });
   function mostrar(procurado: string): void {
-    const termo = procurado.toLowerCase();
-    const achados = destinos.filter(({ nome }) => nome.toLowerCase().includes(termo));
+    const termo = dobrar(procurado);
+    const achados = destinos.filter(({ nome }) => dobrar(nome).includes(termo));
     const nenhum =
       destinos.length > 0 ? 'Nada com esse nome.' : 'Entre numa sala ou abra uma conversa para compartilhar.';
     lista.replaceChildren(

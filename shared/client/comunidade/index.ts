@@ -72,7 +72,7 @@ export function ligarComunidade(
     pronta?.denunciaram();
   });
   // Antes dela, e durante uma queda, não se ouve nada.
-  ligacao.aoConectar(() => {
+  ligacao.aoVoltarAOuvir(() => {
     contar();
     pronta?.voltou();
   });

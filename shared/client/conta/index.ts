@@ -1,3 +1,4 @@
+import type { ParticipanteNaLista } from '../../protocolo/registros.ts';
 import { atualizarAvataresDe } from '../avatares.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import { apagarTudo } from '../cache-salas.ts';
@@ -97,6 +98,10 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
   ligacao.ouvir('usuario:atualizado', ({ usuario: pessoa }) => {
     const { eu, detalhe } = estado;
     if (eu?.id === pessoa.id) mudar({ eu: { ...eu, ...pessoa } });
+    const { usuario, cor, avatar: foto } = pessoa;
+    const comONovo = (pessoas: readonly ParticipanteNaLista[]) =>
+      pessoas.map((outra) => (outra.usuarioId === pessoa.id ? { ...outra, usuario, cor, avatar: foto } : outra));
+    mudar({ naChamada: comONovo(estado.naChamada) });
     atualizarAvataresDe(pessoa, api.avatarUrl, plataforma.token() ?? undefined);
     if (!detalhe) return;
     const membros = detalhe.membros.map((membro) =>
@@ -105,12 +110,8 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
         ? { ...membro, ...pessoa, usuario: membro.apelido || pessoa.usuario, nome_conta: pessoa.usuario }
         : membro,
     );
-    const { usuario, cor, avatar: foto } = pessoa;
     const vozes = Object.fromEntries(
-      Object.entries(estado.vozes).map(([canalId, pessoas]) => [
-        canalId,
-        pessoas.map((outra) => (outra.usuarioId === pessoa.id ? { ...outra, usuario, cor, avatar: foto } : outra)),
-      ]),
+      Object.entries(estado.vozes).map(([canalId, pessoas]) => [canalId, comONovo(pessoas)]),
     );
     const { dm } = detalhe;
     const outro = dm?.outro.id === pessoa.id ? { ...dm.outro, ...pessoa } : null;

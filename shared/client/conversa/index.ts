@@ -151,7 +151,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     quedas++;
     lista.faltar(true);
   });
-  ligacao.aoConectar(async () => {
+  ligacao.aoVoltarAOuvir(async () => {
     const ate = quedas;
     if (estado.eu) await aberta.voltar();
     if (ate === quedas) lista.faltar(false);

@@ -99,7 +99,7 @@ export function ligarEventos(nucleo: Nucleo) {
 
   let iniciado = false;
   // Durante uma queda não se ouve nada.
-  ligacao.aoConectar(async () => {
+  ligacao.aoVoltarAOuvir(async () => {
     if (!iniciado) return;
     await recarregar();
     premios.porGuardados(estado.evento.premiosNovos);

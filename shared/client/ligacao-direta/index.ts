@@ -127,7 +127,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     });
     tocando = { salaId, fechar };
   });
-  ligacao.aoConectar(() => {
+  ligacao.aoVoltarAOuvir(() => {
     if (recusa) ligacao.contar('dm:recusar', recusa);
     recusa = null;
     // Sem resposta, toca até o fim do tempo.

@@ -64,6 +64,8 @@ export interface Estado {
   /** Quem está em cada canal de voz da sala aberta. */
   vozes: Readonly<Record<string, readonly ParticipanteNaLista[]>>;
   chamada: Readonly<Chamada>;
+  /** Quem está na chamada, com a pessoa. */
+  naChamada: readonly ParticipanteNaLista[];
   /** As conexões que falam agora. Muda muitas vezes por segundo: nenhuma lista se refaz por isto. */
   falando: ReadonlySet<string>;
   /** A ida e volta da chamada; nada enquanto não se sabe. */
@@ -109,6 +111,7 @@ export function criarEstado() {
       meuSocket: null,
       pessoas: 0,
     },
+    naChamada: [],
     falando: new Set(),
     latenciaMs: null,
     naoLidas: 0,

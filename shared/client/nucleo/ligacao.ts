@@ -5,6 +5,8 @@ import type { Plataforma } from './plataforma.ts';
 
 /** Depois de uma troca de versão todo mundo volta, mas não no mesmo instante. */
 const VOLTA_MAX_MS = 500;
+/** Quem lê tudo de novo sem ter caído pode esperar um pouco mais pela vez. */
+const RELEITURA_MAX_MS = 2000;
 
 /** `caiu` é de um pedido que ficou sem resposta: ninguém sabe se ele chegou. */
 export type SemResposta = Falha & { caiu?: true };
@@ -42,6 +44,7 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   const ouvintes = {
     conectar: [] as (() => void)[],
     cair: [] as (() => void)[],
+    perderAvisos: [] as (() => void)[],
     mudar: [] as ((situacao: Situacao, recusa?: string) => void)[],
   };
   const chamar = (lista: readonly (() => void)[]) => {
@@ -60,6 +63,10 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     // Numa troca de rede o servidor ainda segura a conexão morta; assim ele sabe qual pode largar.
     auth: (responder) => responder({ anterior, token: token() ?? undefined }),
   });
+
+  const ouvir = <Nome extends NomeDeAnuncio>(nome: Nome, aoChegar: (dados: Anuncios[Nome]) => void): void => {
+    socket.on(nome as string, aoChegar);
+  };
 
   socket.on('connect', () => {
     anterior = socket.id;
@@ -81,6 +88,17 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   });
   socket.on('servidor:trocando', () => {
     setTimeout(() => socket.disconnect().connect(), Math.random() * VOLTA_MAX_MS);
+  });
+
+  // Cada instância avisa quando volta a ouvir as outras: os avisos que vêm juntos são uma releitura só.
+  let relendo = false;
+  ouvir('servidor:avisos-perdidos', () => {
+    if (relendo) return;
+    relendo = true;
+    setTimeout(() => {
+      relendo = false;
+      if (socket.connected) chamar(ouvintes.perderAvisos);
+    }, Math.random() * RELEITURA_MAX_MS);
   });
 
   const perguntar: Perguntar = (nome, dados, aoResponder) =>
@@ -127,11 +145,16 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     contar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
       if (socket.connected) socket.emit(nome as string, dados);
     },
-    ouvir<Nome extends NomeDeAnuncio>(nome: Nome, aoChegar: (dados: Anuncios[Nome]) => void): void {
-      socket.on(nome as string, aoChegar);
-    },
+    ouvir,
     /** A conexão está de pé: a primeira vez e a cada volta. */
     aoConectar: (fazer: () => void) => ouvintes.conectar.push(fazer),
+    /** Sem queda nenhuma, avisos podem ter se perdido. */
+    aoPerderAvisos: (fazer: () => void) => ouvintes.perderAvisos.push(fazer),
+    /** Algo pode ter mudado sem que a página ouvisse: antes da primeira conexão, durante uma queda, ou sem queda. */
+    aoVoltarAOuvir(fazer: () => void): void {
+      ouvintes.conectar.push(fazer);
+      ouvintes.perderAvisos.push(fazer);
+    },
     aoCair: (fazer: () => void) => ouvintes.cair.push(fazer),
     /** `recusa` é o que o servidor disse a quem não deixou entrar. */
     aoMudar: (fazer: (situacao: Situacao, recusa?: string) => void) => ouvintes.mudar.push(fazer),

@@ -3,6 +3,9 @@ import type { AvisoDoSistema } from '../notificacoes/mensagens.ts';
 import type { MedidaDoPalco } from '../palco/altura.ts';
 import type { DialogoDaTela } from '../transmissao/compartilhar.ts';
 
+/** O que se faz numa chamada também com uma tecla, de fora da janela. */
+export type AcaoDaChamada = 'mic' | 'surdo' | 'transmitir' | 'sair-voz';
+
 /**
  * Tudo o que a página do navegador e a da janela do computador respondem de outro jeito. O resto é o mesmo código, e o
  * que só uma delas tem, ela mesma liga. Sem o que aqui é opcional, a página faz como num navegador.
@@ -30,6 +33,10 @@ export interface Plataforma {
   /** Escolhe e captura uma tela. */
   dialogoDaTela?: () => Promise<DialogoDaTela>;
   medidaDoPalco?: MedidaDoPalco;
+  /** De que programa é a janela da página, como a pessoa o conhece. */
+  programa?: string;
+  /** O que um botão da chamada diz de si, com a tecla que faz o mesmo. */
+  comAtalho?: (dica: string, acao: AcaoDaChamada) => string;
   /** Há quantos segundos ninguém mexe no computador. */
   ociosoDoSistema?: () => Promise<number>;
   /** O que se copia e se cola fora do alcance da página. */

@@ -132,7 +132,9 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     expandir.botao.firstElementChild?.replaceWith(icone(expandido ? ICONES.contrair : ICONES.telaCheia));
     expandir.rotulo.textContent = texto;
     expandir.botao.ariaLabel = texto;
-    expandir.botao.title = expandido ? 'Voltar ao tamanho normal (Esc)' : 'A transmissão ocupa a janela do navegador';
+    expandir.botao.title = expandido
+      ? 'Voltar ao tamanho normal (Esc)'
+      : `A transmissão ocupa a janela do ${plataforma.programa ?? 'navegador'}`;
     expandir.botao.classList.toggle('ativo', expandido);
   }
   let soltar = () => {};

@@ -3,6 +3,7 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { ligarBotaoQualidade, ligarPrevia } from '../transmissao/previa.ts';
+import type { Qualidade } from '../transmissao/qualidade.ts';
 import type { TelaDaPagina } from '../transmissao/tela.ts';
 import { ligarControlesFlutuantes } from '../ui/index.ts';
 
@@ -44,9 +45,21 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
   ligarControlesFlutuantes(painel);
   const qualidade = ligarBotaoQualidade(botaoQualidade, {
     ajustes: () => tela.ajustes,
-    aoTrocar: tela.mudarQualidade,
+    aoTrocar: trocarQualidade,
   });
-  const previa = ligarPrevia({ video, botao: botaoPrevia, stream: tela.captura });
+  let trocando = 0;
+  const previa = ligarPrevia({
+    video,
+    botao: botaoPrevia,
+    stream: () => (trocando > 0 ? null : tela.captura()),
+  });
+  /** O navegador levanta uma captura já aberta, mas só sem nenhuma cópia dela. */
+  async function trocarQualidade(nova: Qualidade): Promise<void> {
+    trocando++;
+    previa.aplicar();
+    await tela.mudarQualidade(nova).finally(() => trocando--);
+    previa.aplicar();
+  }
 
   async function alternarTelaCheia(): Promise<void> {
     try {
@@ -79,7 +92,9 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
       }
       painel.hidden = !aqui;
       if (minha) {
+        const som = tela.som();
         fonte.textContent = minha.fonte;
+        fonte.title = som ? `${minha.fonte} — ${som}` : '';
         quantos.textContent = String(minha.espectadores);
         espectadores.title = contar(minha.espectadores);
       }

@@ -1,5 +1,6 @@
 import type { LinhaDaSala } from '../../protocolo/registros.ts';
 import type { AmigoConvidavel } from '../../protocolo/rotas.ts';
+import { dobrar } from '../../regras/texto.ts';
 import { textoDaFalha } from '../api.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
@@ -37,7 +38,7 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
   async function carregar(): Promise<void> {
     try {
       const { amigos } = await pedir('GET', `/salas/${salaId}/convidaveis`);
-      linhas = amigos.map((amigo) => ({ nome: amigo.usuario.toLowerCase(), linha: desenharLinha(amigo) }));
+      linhas = amigos.map((amigo) => ({ nome: dobrar(amigo.usuario), linha: desenharLinha(amigo) }));
       recado.textContent = 'Você ainda não tem amigos no Quorbel. Adicione na tela de Amigos — ou mande o link abaixo.';
     } catch (erro) {
       recado.textContent = textoDaFalha(erro, 'Não consegui carregar seus amigos.');
@@ -47,7 +48,7 @@ function listaDeAmigos(salaId: string, { pedir, tentar, avatar }: Nucleo) {
   carregar();
 
   const procurar = busca('Procurar amigos', (texto) => {
-    procurado = texto.toLowerCase();
+    procurado = dobrar(texto);
     mostrar();
   });
   return [procurar, lista];

@@ -1,4 +1,4 @@
-import { botao } from '../botoes.ts';
+import { botao, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -20,7 +20,7 @@ interface OpcoesDosBotoes {
 }
 
 /** A câmera e a tela na barra da chamada e na cabeça da conversa, e a tela sozinha numa conversa direta. */
-export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes): void {
+export function ligarBotoes({ plataforma, pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes): void {
   const { voz, podeCompartilhar, alternarTela, alternarCamera, escolherCamera } = opcoes;
   const { estado } = pagina;
   const tela = (id: string) =>
@@ -41,28 +41,25 @@ export function ligarBotoes({ pagina, casca }: Nucleo, opcoes: OpcoesDosBotoes):
   );
   casca.cabecalho.append(naConversa);
 
-  function dizer(botao: HTMLElement, dica: string): void {
-    botao.title = dica;
-    botao.ariaLabel = dica;
-  }
   function pintar(): void {
     const [noAr, ligada] = [estado.minhaTransmissao !== null, estado.minhaCamera !== null];
+    const dica = noAr ? 'Parar de compartilhar a tela' : 'Compartilhar tela';
     for (const botao of Object.values(telas)) {
       botao.classList.toggle('ativo', noAr);
-      dizer(botao, noAr ? 'Parar de compartilhar a tela' : 'Compartilhar tela');
+      dizerNoBotao(botao, plataforma.comAtalho?.(dica, 'transmitir') ?? dica);
     }
     const gesto = soToca() ? 'segure' : 'botão direito';
     for (const botao of Object.values(cameras)) {
       botao.classList.toggle('ativo', ligada);
       botao.replaceChildren(icone(ligada ? ICONES.camera : ICONES.cameraDesligada));
-      if (ligada) dizer(botao, `Desligar câmera (${gesto}: trocar de câmera)`);
-      else dizer(botao, `Ligar câmera (${gesto}: escolher a câmera)`);
+      if (ligada) dizerNoBotao(botao, `Desligar câmera (${gesto}: trocar de câmera)`);
+      else dizerNoBotao(botao, `Ligar câmera (${gesto}: escolher a câmera)`);
     }
     rotulo.textContent = noAr ? 'Parar' : 'Transmitir tela';
     naConversa.classList.toggle('perigo', noAr);
     // Com um bloqueio não se transmite nem se liga.
     naConversa.hidden = !podeCompartilhar || (!noAr && !pagina.podeEscrever());
-    dizer(naConversa, noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela');
+    dizerNoBotao(naConversa, noAr ? 'Parar de compartilhar a tela' : 'Transmitir tela');
   }
   pintar();
   pagina.observar(['minhaTransmissao', 'minhaCamera', 'detalhe'], pintar);

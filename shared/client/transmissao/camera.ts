@@ -128,7 +128,7 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
       if (!trilha) return;
       vigiarFim(trilha);
       // Desligada enquanto a outra abria, fica desligada.
-      if (await noAr.trocarImagem(fluxo, trilha)) aoMudar(noAr.transmissao, fluxo);
+      if (await noAr.trocarTrilha(fluxo, trilha)) aoMudar(noAr.transmissao, fluxo);
     },
   };
 }

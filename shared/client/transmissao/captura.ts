@@ -1,5 +1,5 @@
 import type { Aviso } from '../ui/index.ts';
-import type { AjustesDaTela } from './qualidade.ts';
+import { type AjustesDaTela, limitesDaCaptura } from './qualidade.ts';
 import { type EscolhaDeSom, somDoNavegador } from './som-da-tela.ts';
 
 /** É música e som de jogo: os filtros de voz os estragariam. */
@@ -7,13 +7,13 @@ const SEM_FILTROS = { autoGainControl: false, echoCancellation: false, noiseSupp
 
 /** Pede a tela ao navegador. Tem de ser a primeira coisa de um clique; nada quando a pessoa desiste. */
 export async function capturarTela(
-  { outputHeight, maxFramerate }: AjustesDaTela,
+  ajustes: AjustesDaTela,
   som: EscolhaDeSom,
   aviso: Aviso,
 ): Promise<MediaStream | null> {
   // O que um navegador não conhece, ele ignora.
   const pedido = {
-    video: { height: { max: outputHeight }, frameRate: { ideal: maxFramerate, max: maxFramerate } },
+    video: limitesDaCaptura(ajustes),
     // Sem a última, quem assiste a uma tela inteira ouviria a própria voz de volta.
     audio: som.tipo === 'navegador' && { ...SEM_FILTROS, restrictOwnAudio: true },
     systemAudio: 'include',

@@ -127,7 +127,7 @@ test('a tela se pede dentro do clique, na qualidade escolhida, e o que falta de 
     .toMatch(/^Transmitindo sem som: o "Compartilhar áudio" ficou desligado/);
   expect(await page.evaluate('pedidos')).toEqual([
     {
-      video: { height: { max: 1080 }, frameRate: { ideal: 60, max: 60 } },
+      video: { width: { max: 4320 }, height: { max: 1080 }, frameRate: { ideal: 60, max: 60 } },
       audio: { autoGainControl: false, echoCancellation: false, noiseSuppression: false, restrictOwnAudio: true },
       systemAudio: 'include',
       windowAudio: 'window',

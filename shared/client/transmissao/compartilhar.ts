@@ -13,14 +13,20 @@ export interface TelaEscolhida {
   captura: Promise<MediaStream | null>;
   /** Põe na captura o som escolhido; devolve por que ele falta, quando falta. */
   completarSom: (captura: MediaStream) => Promise<string | null>;
+  /** O que se ouve com ela, para a dica do nome. */
+  som?: () => string;
+  /** Ela está no ar. `trocarSom` põe outro som no lugar do que ela tem; falso quando ela já saiu. */
+  aoIrAoAr?: (trocarSom: (trilha: MediaStreamTrack) => Promise<boolean>) => void;
   /** Outra imagem da mesma tela, quando a de agora não chega à qualidade pedida. */
   capturarDeNovo?: (agora: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
   /** Ela saiu do ar, ou nem foi: o que se abriu além da captura se fecha. */
   aoAcabar?: () => void;
 }
 
-interface OpcoesDoDialogo {
+export interface OpcoesDoDialogo {
   aviso: Aviso;
+  /** Entra na voz, se for preciso. Falso quando não deu, e já se disse por quê. */
+  entrarNaVoz: () => Promise<boolean>;
   aoEscolher: (tela: TelaEscolhida) => void;
   aoFechar: () => void;
   /** Fecha o diálogo. */
@@ -30,7 +36,7 @@ interface OpcoesDoDialogo {
 /** O que se escolhe antes de o navegador perguntar qual tela. */
 export function abrirDialogoDaTela(
   ajustes: AjustesDaTela,
-  { aviso, aoEscolher, aoFechar, sinal }: OpcoesDoDialogo,
+  { aviso, aoEscolher, aoFechar, sinal }: Omit<OpcoesDoDialogo, 'entrarNaVoz'>,
 ): void {
   const som = criarEscolhaDeSom();
   const qualidade = qualidadeDe(ajustes);
@@ -58,4 +64,6 @@ export function abrirDialogoDaTela(
   sinal?.addEventListener('abort', fechar);
 }
 
-export type DialogoDaTela = { abrirDialogoDaTela: typeof abrirDialogoDaTela };
+export interface DialogoDaTela {
+  abrirDialogoDaTela: (ajustes: AjustesDaTela, opcoes: OpcoesDoDialogo) => void;
+}

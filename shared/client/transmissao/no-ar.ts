@@ -9,6 +9,7 @@ interface OpcoesDoNoAr {
   ligacao: Ligacao;
   getRtcConfig: ObterIce;
   getSettings: () => AjustesDeCodificacao;
+  getScaleDownBy?: () => number;
   onViewerCount?: (quantos: number) => void;
   /** Alguém abriu a transmissão, ou deixou de assistir. */
   aoMovimento?: (movimento: 'entrou' | 'saiu') => void;
@@ -31,18 +32,16 @@ export const pararTrilhas = (fluxo: MediaStream | null): void => {
  * A tela ou a câmera desta pessoa no ar: o servidor sabe dela, cada espectador recebe a sua cópia, e ela volta sozinha
  * depois de uma queda.
  */
-export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovimento, onViewerCount }: OpcoesDoNoAr) {
+export function criarNoAr({ ligacao, aoPerder, aoMovimento, ...codificacao }: OpcoesDoNoAr) {
   let minha: MinhaTransmissao | null = null;
   /** A última que a pessoa encerrou. Numa linha ruim o servidor pode não ter sabido, e quem assiste espera por ela. */
   let encerrada: MinhaTransmissao | null = null;
   let fluxo: MediaStream | null = null;
   const sessao = createHostSession({
+    ...codificacao,
     ligacao,
-    getRtcConfig,
-    getSettings,
     getStream: () => minha && fluxo,
     getTid: () => minha?.transmissao.id ?? null,
-    onViewerCount,
   });
   const eMinha = (id: string) => id === minha?.transmissao.id;
   const retomar = ({ transmissao: { id }, tokenRetomada }: MinhaTransmissao) =>
@@ -104,19 +103,24 @@ export function criarNoAr({ ligacao, getRtcConfig, getSettings, aoPerder, aoMovi
     },
     encerrar,
     handleSignal: sessao.handleSignal,
-    /** Outra imagem no lugar da que `antes` leva, sem que ninguém a perca de vista. Falso quando ele já saiu do ar. */
-    async trocarImagem(antes: MediaStream, trilha: MediaStreamTrack): Promise<boolean> {
+    /** Outra imagem ou outro som no lugar do que `antes` leva, sem que ninguém os perca. Falso quando ele já saiu do ar. */
+    async trocarTrilha(antes: MediaStream, trilha: MediaStreamTrack): Promise<boolean> {
       if (!minha || fluxo !== antes) {
         trilha.stop();
         return false;
       }
-      for (const antiga of antes.getVideoTracks()) {
+      const antigas = antes.getTracks().filter(({ kind }) => kind === trilha.kind);
+      for (const antiga of antigas) {
         antes.removeTrack(antiga);
         antiga.stop();
       }
       // O mesmo fluxo: o próximo espectador já o encontra assim.
       antes.addTrack(trilha);
-      await sessao.replaceTrackEverywhere('video', trilha);
+      if (antigas.length > 0) await sessao.replaceTrackEverywhere(trilha.kind as 'audio' | 'video', trilha);
+      else {
+        sessao.addTrackEverywhere(trilha, antes);
+        sessao.scheduleReneg();
+      }
       return true;
     },
     /** Põe a captura no ar. Ela passa a ser daqui, e para se a transmissão não começar. */

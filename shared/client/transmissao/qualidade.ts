@@ -73,6 +73,14 @@ export function presetDeQualidade(altura: number | string, fps: number | string)
   };
 }
 
+/** O que uma qualidade pede da captura, ao abri-la e com ela aberta. */
+export const limitesDaCaptura = ({ outputHeight, maxFramerate }: AjustesDaTela) => ({
+  // Sem largura, a imagem encolhe para caber na forma da tela em que a página está, que pode não ser a transmitida.
+  width: { max: 4 * outputHeight },
+  height: { max: outputHeight },
+  frameRate: { ideal: maxFramerate, max: maxFramerate },
+});
+
 /** A qualidade mais parecida com estes ajustes, venham de onde vierem. */
 export function qualidadeDe(ajustes: { outputHeight?: unknown; maxFramerate?: unknown } | null): Qualidade {
   const altura = RESOLUCOES_RAPIDAS.find((cada) => cada === Number(ajustes?.outputHeight));

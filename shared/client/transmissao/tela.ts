@@ -2,8 +2,9 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
+import { anotarFalha } from './falhas.ts';
 import { criarNoAr, pararTrilhas } from './no-ar.ts';
-import { carregar, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
+import { carregar, limitesDaCaptura, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
 import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 
 const FONTE_MAX = 60;
@@ -35,9 +36,9 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
   const ajustes = carregar();
   let dialogoAberto = false;
-  /** Da confirmação até a resposta do servidor. */
+  /** Da escolha até a resposta do servidor. */
   let comecando = false;
-  /** A que vai ao ar. */
+  /** A que vai ao ar, desde a escolha. Quem para no meio do caminho a tira daqui. */
   let tela: TelaEscolhida | null = null;
   let trocas = 0;
 
@@ -45,6 +46,11 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     ligacao,
     getRtcConfig: voz.obterIce,
     getSettings: () => ajustes,
+    // Há capturas que não se abaixam: quem as codifica as encolhe.
+    getScaleDownBy() {
+      const { height = 0 } = noAr.fluxo?.getVideoTracks()[0]?.getSettings() ?? {};
+      return Math.max(ajustes.scaleDownBy, height / ajustes.outputHeight);
+    },
     onViewerCount(espectadores) {
       if (estado.minhaTransmissao) mudar({ minhaTransmissao: { ...estado.minhaTransmissao, espectadores } });
     },
@@ -92,19 +98,34 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       aoFechar();
       return;
     }
-    const aoEscolher = (escolhida: TelaEscolhida) => comecar(sala, escolhida, saiu);
-    modulo.abrirDialogoDaTela(ajustes, { aviso, aoFechar, aoEscolher, sinal: desistencia.signal });
+    modulo.abrirDialogoDaTela(ajustes, {
+      aviso,
+      aoFechar,
+      entrarNaVoz: () => entrarNaVoz(sala, saiu),
+      aoEscolher: (escolhida) => comecar(sala, escolhida, saiu),
+      sinal: desistencia.signal,
+    });
   }
+
+  /** Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não. */
+  const entrarNaVoz = async (salaId: string, desistiu: () => boolean): Promise<boolean> =>
+    !desistiu() &&
+    (estado.chamada.salaId === salaId || salaAtual() !== salaId || (await voz.garantirParaTransmitir())) &&
+    !desistiu();
 
   async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
+    tela = escolhida;
     try {
       const captura = await escolhida.captura;
-      tela = escolhida;
-      if (captura) await porNoAr(salaId, captura, escolhida, saiu);
+      if (captura) await porNoAr(salaId, captura, escolhida, () => saiu() || tela !== escolhida);
     } finally {
       comecando = false;
-      if (!noAr.transmissao) largar();
+      if (!noAr.transmissao) {
+        // Depois de uma desistência ela ainda pode ter aberto o som.
+        tela = escolhida;
+        largar();
+      }
     }
   }
 
@@ -115,20 +136,17 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     });
   }
 
-  /** Escolher a tela pode demorar, e a pessoa ter ido ver outra sala: de lá, é o servidor que diz por que não. */
-  const garantirNaVoz = async (salaId: string): Promise<boolean> =>
-    estado.chamada.salaId === salaId || salaAtual() !== salaId || voz.garantirParaTransmitir();
-
+  /** `desistiu` diz se a pessoa saiu da voz ou da conta: pergunta-se depois de cada espera. */
   async function porNoAr(
     salaId: string,
     captura: MediaStream,
-    { fonte, completarSom }: TelaEscolhida,
-    saiu: () => boolean,
+    { fonte, completarSom, aoIrAoAr }: TelaEscolhida,
+    desistiu: () => boolean,
   ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
-    const pronta = !saiu() && (await garantirNaVoz(salaId)) && !saiu();
+    const pronta = await entrarNaVoz(salaId, desistiu);
     const semSom = pronta ? await completarSom(captura) : null;
-    if (!trilha || !pronta || saiu()) {
+    if (!trilha || !pronta || desistiu()) {
       pararTrilhas(captura);
       return;
     }
@@ -139,7 +157,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       titulo: estado.eu?.usuario ?? '',
       fonte: fonte?.slice(0, FONTE_MAX) ?? nomeDaFonte(trilha),
     });
-    if (saiu()) {
+    if (desistiu()) {
       noAr.encerrar();
       return;
     }
@@ -148,31 +166,40 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       return;
     }
     mudar({ minhaTransmissao: resposta.transmissao });
+    aoIrAoAr?.((som) => trocarTrilha(captura, som));
     // Só há um aviso por vez, e o que falta importa mais.
     aviso(semSom ?? 'Você está ao vivo na sala.', semSom !== null);
   }
 
-  async function capturarDeNovo(fluxo: MediaStream, agora: MediaStreamTrack): Promise<void> {
+  async function trocarTrilha(fluxo: MediaStream, trilha: MediaStreamTrack): Promise<boolean> {
+    const trocou = await noAr.trocarTrilha(fluxo, trilha);
+    if (trocou) mudar({ minhaTransmissao: estado.minhaTransmissao });
+    return trocou;
+  }
+
+  async function capturarDeNovo(fluxo: MediaStream): Promise<void> {
     const vez = ++trocas;
-    const nova = await tela?.capturarDeNovo?.(agora);
+    const [agora] = fluxo.getVideoTracks();
+    const nova = agora && (await tela?.capturarDeNovo?.(agora));
     if (!nova) return;
     // Outra escolha, feita enquanto ela vinha, já pediu a sua.
     if (vez !== trocas) return nova.stop();
     nova.contentHint = ajustes.contentHint;
     vigiarFim(nova);
-    if (await noAr.trocarImagem(fluxo, nova)) mudar({ minhaTransmissao: estado.minhaTransmissao });
+    await trocarTrilha(fluxo, nova);
   }
 
-  /** Vale na hora para quem assiste. Uma captura já aberta se abaixa, mas não passa do que o navegador entrega. */
+  /** Vale na hora para quem assiste. */
   async function mudarQualidade({ altura, fps }: Qualidade): Promise<void> {
-    const { outputHeight, maxFramerate, contentHint } = salvar(Object.assign(ajustes, presetDeQualidade(altura, fps)));
+    const { contentHint } = salvar(Object.assign(ajustes, presetDeQualidade(altura, fps)));
     const { fluxo } = noAr;
     const [trilha] = fluxo?.getVideoTracks() ?? [];
     if (fluxo && trilha) {
       trilha.contentHint = contentHint;
-      const pedido = { height: { max: outputHeight }, frameRate: { ideal: maxFramerate, max: maxFramerate } };
-      await trilha.applyConstraints(pedido).catch(() => {});
-      await capturarDeNovo(fluxo, trilha);
+      await trilha
+        .applyConstraints(limitesDaCaptura(ajustes))
+        .catch((erro) => anotarFalha('a captura ficou com os limites de antes', erro));
+      await capturarDeNovo(fluxo);
     }
     await noAr.sessao.applyLiveEncoding();
     await noAr.sessao.renegotiateAll();
@@ -191,6 +218,9 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       parar({ silencioso: true });
       avisarFim();
     },
+    /** O que se ouve com a que está no ar, quando a plataforma sabe dizer. */
+    som: () => tela?.som?.(),
+    estatisticas: noAr.sessao.collectStats,
     /** O que vai ao ar agora. A que ainda espera pelo servidor pode ter de parar, e uma cópia dela seguiria. */
     captura: () => noAr.transmissao && noAr.fluxo,
     handleSignal: noAr.handleSignal,

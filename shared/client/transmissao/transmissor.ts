@@ -300,6 +300,10 @@ export function createHostSession(opcoes: OpcoesDoTransmissor) {
       );
       await Promise.all(trocas);
     },
+    /** Uma trilha que a captura ainda não tinha. Só chega aos espectadores com uma oferta nova. */
+    addTrackEverywhere(trilha: MediaStreamTrack, fluxo: MediaStream): void {
+      for (const { pc } of peers.values()) pc.addTransceiver(trilha, { direction: 'sendonly', streams: [fluxo] });
+    },
     closeAll(): void {
       clearTimeout(relogioDasOfertas);
       for (const id of [...chegando.keys(), ...peers.keys()]) removeViewer(id);

@@ -1,7 +1,8 @@
-import { botaoDeIcone } from '../botoes.ts';
+import { botaoDeIcone, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { AcaoDaChamada } from '../nucleo/plataforma.ts';
 
 const LATENCIA_MEDIA_MS = 150;
 const LATENCIA_RUIM_MS = 300;
@@ -24,7 +25,8 @@ export type BotoesDaChamada = (onde: '' | '-topo') => readonly HTMLElement[];
 
 /** O que a própria pessoa faz na chamada, de onde quer que clique. */
 export interface Controles {
-  trocarMicrofone: () => void;
+  /** Falso quando não dá para ligá-lo, e já se disse por quê. */
+  trocarMicrofone: () => Promise<boolean>;
   trocarSom: () => void;
   /** Sai da chamada, ou desiste de entrar nela. */
   sair: () => void;
@@ -36,7 +38,7 @@ interface OpcoesDaBarra {
 }
 
 /** A chamada no pé da lateral, com os mesmos controles na cabeça da conversa. */
-export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: OpcoesDaBarra) {
+export function ligarBarra({ plataforma, pagina, casca }: Nucleo, { controles, nome }: OpcoesDaBarra) {
   const { estado } = pagina;
   const canal = el('b', { id: 'voz-canal' });
   const ms = el('span', { class: 'voz-ms' });
@@ -48,7 +50,7 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
     const surdo = controle(`btn-surdo${onde}`, 'Som', ICONES.fone, controles.trocarSom);
     const desligar = controle(`btn-desligar${onde}`, 'Sair da voz', ICONES.sairVoz, controles.sair);
     desligar.classList.add('perigo');
-    return { mudo, surdo, todos: [mudo, surdo, desligar] };
+    return { mudo, surdo, desligar, todos: [mudo, surdo, desligar] };
   };
   const [naBarra, noTopo] = [botoes(''), botoes('-topo')];
   const barra = el(
@@ -65,6 +67,9 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
   casca.lateral.append(barra);
   casca.cabecalho.append(topo);
 
+  function dizer(alvo: HTMLElement, dica: string, acao: AcaoDaChamada): void {
+    dizerNoBotao(alvo, plataforma.comAtalho?.(dica, acao) ?? dica);
+  }
   function desenhar(): void {
     const { canalId, entrandoEm, mudo, surdo, pessoas } = estado.chamada;
     const conectando = canalId === null && entrandoEm !== null;
@@ -79,6 +84,9 @@ export function ligarBarra({ pagina, casca }: Nucleo, { controles, nome }: Opcoe
     for (const lugar of [naBarra, noTopo]) {
       pintarBotao(lugar.mudo, mudo, [ICONES.mic, ICONES.micMudo]);
       pintarBotao(lugar.surdo, surdo, [ICONES.fone, ICONES.foneMudo]);
+      dizer(lugar.mudo, 'Microfone', 'mic');
+      dizer(lugar.surdo, 'Som', 'surdo');
+      dizer(lugar.desligar, 'Sair da voz', 'sair-voz');
     }
   }
   function pintarSinal(): void {

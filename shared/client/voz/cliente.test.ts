@@ -278,7 +278,7 @@ test('quem some por mais de dez minutos não volta à chamada, e o microfone se 
       'acordada, com a linha morta',
       async ({ cair }) => {
         cair();
-        await vi.advanceTimersByTimeAsync(10 * MINUTO);
+        await vi.advanceTimersByTimeAsync(10 * MINUTO + 1000);
       },
       false,
     ],

@@ -142,6 +142,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     ouviuAlguem: voz.ouviuAlguem,
     garantirNoCanal,
     garantirParaTransmitir,
+    /** O nome da chamada, na barra e fora dela. */
+    nome,
     obterIce,
     /** Cada recurso põe os seus. */
     selos,

@@ -24,7 +24,7 @@ export function criarSumico({ viva, aoSumir }: OpcoesDoSumico) {
   function conferir(): boolean {
     if (relogio === undefined) return false;
     const agora = Date.now();
-    if (agora - vivaEm >= LIMITE_MS) {
+    if (agora - vivaEm > LIMITE_MS) {
       parar();
       aoSumir();
       return true;

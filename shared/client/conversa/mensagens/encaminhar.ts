@@ -1,6 +1,6 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import type { DestinoDeEncaminhamento } from '../../../protocolo/rotas.ts';
-import { cortar } from '../../../regras/texto.ts';
+import { cortar, dobrar } from '../../../regras/texto.ts';
 import { el } from '../../dom.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { busca, guardarTeclas, modal } from '../../ui/index.ts';
@@ -69,8 +69,8 @@ export async function abrirEncaminhar({ pedir, ligacao, tentar, aviso, avatar }:
 
   const lista = el('div', { class: 'encaminhar-lista' });
   function mostrar(procurado: string): void {
-    const termo = procurado.toLowerCase();
-    const tem = (texto: string) => texto.toLowerCase().includes(termo);
+    const termo = dobrar(procurado);
+    const tem = (texto: string) => dobrar(texto).includes(termo);
     const achados = destinos.filter((destino) => tem(destino.nome) || (destino.tipo === 'canal' && tem(destino.sala)));
     const nenhum = destinos.length > 0 ? 'Nada com esse nome.' : 'Você ainda não tem para onde encaminhar.';
     lista.replaceChildren(

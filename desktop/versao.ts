@@ -1,0 +1,37 @@
+import { botao } from '../shared/client/botoes.ts';
+import { el } from '../shared/client/dom.ts';
+import { ICONES, icone } from '../shared/client/icones.ts';
+import type { Pagina } from '../shared/client/pagina.ts';
+import { confirmar } from '../shared/client/ui/index.ts';
+import type { DesktopStream } from './ponte.ts';
+
+/** Uma versão nova já baixada: entra quando o aplicativo fechar, ou agora. Ele nunca reinicia sozinho. */
+export function ligarVersao(ponte: Partial<DesktopStream>, recados: HTMLElement, pagina?: Pagina): void {
+  const { aoAtualizacaoPronta, instalarAtualizacao } = ponte;
+  const noAr = () => Boolean(pagina?.nucleo.pagina.estado.minhaTransmissao);
+
+  async function reiniciar(): Promise<void> {
+    const sim =
+      !noAr() ||
+      (await confirmar({
+        titulo: 'Reiniciar agora?',
+        texto: 'Você está transmitindo: reiniciar encerra a transmissão para todo mundo.',
+        botao: 'Reiniciar mesmo assim',
+        perigo: true,
+      }));
+    if (sim) await instalarAtualizacao?.().catch(() => {});
+  }
+
+  aoAtualizacaoPronta?.(({ versao }) => {
+    const fechar = { class: 'icone-btn', title: 'Fechar', 'aria-label': 'Fechar' };
+    const recado: HTMLElement = el(
+      'div',
+      { class: 'torrada-versao', role: 'status' },
+      el('b', {}, `Quorbel ${versao} pronto`),
+      el('p', {}, noAr() ? 'Entra quando você fechar o app.' : 'Reinicie para aplicar.'),
+      botao('Reiniciar', reiniciar, { class: 'btn btn-primario' }),
+      botao(icone(ICONES.fechar), () => recado.remove(), fechar),
+    );
+    recados.append(recado);
+  });
+}
