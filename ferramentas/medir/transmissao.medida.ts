@@ -83,7 +83,7 @@ async function ateTer(page: Page, linhas: number): Promise<number> {
 }
 
 const entrarNaVoz = (page: Page) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral', exact: true }).click();
+  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral, canal de voz' }).click();
 
 try {
   const nomes = ['Dona', ...Array.from({ length: ESPECTADORES }, (_, i) => `Plateia${String.fromCharCode(65 + i)}`)];
