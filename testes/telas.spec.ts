@@ -225,3 +225,19 @@ test('quem escrevia numa conversa que some não publica o resto em outra', async
   await expect(caixa).toHaveValue('');
   await expect(caixa).not.toBeFocused();
 });
+
+test('numa linha lenta, clicar de novo não abre a mesma tela duas vezes', async ({ browser }) => {
+  const { ana, daSala } = await reunir(browser);
+  await ana.route(/\/shared\/client\/(canal|convidar)-/, async (rota) => {
+    await new Promise((passar) => setTimeout(passar, 1500));
+    await rota.continue();
+  });
+  await ana.goto(daSala);
+  for (const name of ['Criar canal de texto', 'Convidar']) {
+    await ana.getByRole('button', { name, exact: true }).dblclick();
+    await expect(ana.getByRole('dialog').first()).toBeVisible();
+    await expect(ana.getByRole('dialog')).toHaveCount(1);
+    await ana.keyboard.press('Escape');
+    await expect(ana.getByRole('dialog')).toHaveCount(0);
+  }
+});
