@@ -175,7 +175,12 @@ test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta 
   await page.reload();
   await expect(page.getByText('Falha ao carregar: Não consegui falar com o servidor.')).toBeVisible();
   await expect(situacao(page)).toHaveText('Conectando…');
+  // A rede de um hotel ou de uma empresa responde no lugar do servidor, até a pessoa entrar nela.
+  const conta = `${servidor.url}/api/auth/eu`;
+  await page.route(conta, (pedido) => pedido.fulfill({ status: 403, contentType: 'text/html', body: 'Proibido' }));
   await context.setOffline(false);
+  await expect(page.getByText('Falha ao carregar: Erro 403')).toBeVisible();
+  await page.unroute(conta);
   await expect(page.locator('#eu-nome')).toHaveText('Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
 
@@ -298,6 +303,18 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await acionar('transmitir');
   expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
   await irAoVivo(page, 'Tela 1');
+  // O palco cresce com a janela, e quem lia o fim da conversa continua nele.
+  for (let linha = 1; linha <= 12; linha++) await escrever(ana, `linha ${linha}`);
+  await expect(page.getByText('linha 12')).toBeInViewport();
+  for (const [width, height] of [
+    [900, 640],
+    [1280, 800],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    // O lugar se perdia num quadro, e não voltava.
+    await page.evaluate(() => new Promise((pronto) => setTimeout(() => requestAnimationFrame(pronto), 200)));
+    await expect(page.getByText('linha 12')).toBeInViewport({ ratio: 1 });
+  }
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await expect(page.getByText('Entra quando você fechar o app.')).toBeVisible();
   await page.getByRole('button', { name: 'Reiniciar' }).click();
