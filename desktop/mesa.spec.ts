@@ -300,6 +300,7 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await acionar('surdo');
   await expect(page.getByText('Som desligado (surdo).')).toBeVisible();
 
+  await page.evaluate("document.querySelector('main').requestFullscreen()");
   await acionar('transmitir');
   expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
   await irAoVivo(page, 'Tela 1');
