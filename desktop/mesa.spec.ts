@@ -303,6 +303,13 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await page.evaluate("document.querySelector('main').requestFullscreen()");
   await acionar('transmitir');
   expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
+  // Na menor janela, o aviso do atalho anterior não fica por cima do botão.
+  await page.setViewportSize({ width: 900, height: 640 });
+  const coberto = await page.getByRole('button', { name: 'Transmitir ao vivo' }).evaluate((botao) => {
+    const { bottom } = botao.getBoundingClientRect();
+    return [...document.querySelectorAll('.torrada')].some((aviso) => aviso.getBoundingClientRect().top < bottom);
+  });
+  expect(coberto).toBe(false);
   await irAoVivo(page, 'Tela 1');
   // O palco cresce com a janela, e quem lia o fim da conversa continua nele.
   for (let linha = 1; linha <= 12; linha++) await escrever(ana, `linha ${linha}`);
