@@ -82,6 +82,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       const avisar = () => aviso(MOTIVOS[motivo], true);
       // Quem acaba de acordar o computador ainda está na tela de bloqueio.
       if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
+      // Depois do que se diz a quem transmitia: só há um aviso por vez, e este conta por quê.
+      else if (motivo === 'sumico') queueMicrotask(avisar);
       else avisar();
     },
   });
