@@ -87,3 +87,23 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await bia.waitForTimeout(1000);
   await expect(bia.getByRole('region', { name: 'Chamada' })).toBeHidden();
 });
+
+test('quem dormiu na chamada não é levada a outro canal pelo aviso que a esperou acordar', async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([, bia]) => bia.clock.install(),
+  });
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
+  await entrarNaVoz(ana, bia);
+  // Horas depois, o aviso chega antes da primeira batida de qualquer relógio.
+  const agora = await bia.evaluate(() => Date.now());
+  await bia.clock.pauseAt(agora + 5000);
+  await bia.clock.setSystemTime(agora + 3 * 3_600_000);
+  await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await ana.keyboard.press('Enter');
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+  await bia.clock.resume();
+  await expect(bia.getByText('A chamada ficou mais de 10 minutos sem conexão')).toBeVisible();
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+});
