@@ -66,6 +66,10 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
+  // A linha se refez noutro canal, e o teclado volta a ela.
+  await ana.keyboard.press('Escape');
+  await expect(linhaDe(ana, 'Bia').getByRole('button')).toBeFocused();
+  await ana.keyboard.press('Enter');
   // O cartão continua ali, e já oferece a volta.
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Geral']);
