@@ -50,7 +50,9 @@ const presosNaBarra = (page: Page): Promise<string[]> =>
       .filter((controle) => controle.checkVisibility({ visibilityProperty: true }))
       .filter((controle) => {
         const { left, right, top, bottom } = controle.getBoundingClientRect();
-        return top < 48 && arrasta((left + right) / 2, (top + bottom) / 2);
+        const meio = [(left + right) / 2, (top + bottom) / 2] as const;
+        // O que rolou para fora de um diálogo não está ali.
+        return top < 48 && arrasta(...meio) && controle.contains(document.elementFromPoint(...meio));
       })
       .map(({ ariaLabel, textContent }) => ariaLabel ?? textContent ?? '');
   });

@@ -62,9 +62,7 @@ Captura::Captura(DWORD pid, Formato formato, std::function<void()> aoTerSom)
     : pid(pid), formato(formato), aoTerSom(std::move(aoTerSom)) {
   std::promise<HRESULT> abertura;
   std::future<HRESULT> aberta = abertura.get_future();
-  thread = std::jthread([this, abertura = std::move(abertura)](const std::stop_token& fim) mutable {
-    ouvir(fim, std::move(abertura));
-  });
+  thread = std::jthread([this, abertura = std::move(abertura)]() mutable { ouvir(std::move(abertura)); });
   const bool respondeu = aberta.wait_for(ESPERA_PARA_ABRIR) == std::future_status::ready;
   const HRESULT motivo = respondeu ? aberta.get() : HRESULT_FROM_WIN32(ERROR_TIMEOUT);
   if (FAILED(motivo)) throw recusa(pid, motivo);
@@ -75,8 +73,7 @@ std::vector<int16_t> Captura::tomar() {
   return std::exchange(guardadas, {});
 }
 
-void Captura::ouvir(const std::stop_token& fim, std::promise<HRESULT> abertura) {
-  const std::stop_callback acordar(fim, [this] { SetEvent(parar); });
+void Captura::ouvir(std::promise<HRESULT> abertura) {
   const Apartamento apartamento;
   const PrioridadeDeSom prioridade;
   bool abriu = false;

@@ -14,6 +14,12 @@ struct Formato {
   WORD canais;
 };
 
+/** Liga um sinal ao sumir. */
+struct Aviso {
+  const Evento& sinal;
+  ~Aviso() { SetEvent(sinal); }
+};
+
 /**
  * O som de um processo, ouvido numa thread própria enquanto este objeto existe. Ele se junta aqui até alguém o tomar:
  * quem se atrasa recebe um bloco maior, e quem se atrasa demais perde o mais antigo, para não ficar atrás da imagem.
@@ -27,7 +33,7 @@ class Captura {
   std::vector<int16_t> tomar();
 
  private:
-  void ouvir(const std::stop_token& fim, std::promise<HRESULT> abertura);
+  void ouvir(std::promise<HRESULT> abertura);
   HRESULT capturar(const std::function<void()>& aoAbrir);
   HRESULT recolher(IAudioCaptureClient& leitor);
   void guardar(const int16_t* amostras, size_t quantas);
@@ -38,6 +44,8 @@ class Captura {
   const Evento parar{true};
   std::mutex tranca;
   std::vector<int16_t> guardadas;
-  // Por último: ao sumir, espera a thread terminar, e ela usa tudo o que está acima.
+  // Por último, e nesta ordem: ao sumir, manda a thread parar e espera por ela, que usa tudo o que está acima. Um
+  // `std::stop_callback` diria o mesmo, mas neste compilador ele às vezes espera para sempre pelo próprio fim.
   std::jthread thread;
+  const Aviso mandarParar{parar};
 };

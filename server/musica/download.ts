@@ -121,7 +121,8 @@ export class Download implements DownloadDaFaixa {
       this.falhar(mensagemDeErro(erro));
     } else {
       const quebrou = Boolean(erro || status);
-      if (quebrou) log('warn', 'yt-dlp falhou', oQueDisse);
+      // Uma transmissão ao vivo recusada não é defeito que quem cuida do servidor conserte.
+      if (quebrou && status !== 0) log('warn', 'yt-dlp falhou', oQueDisse);
       this.falhar(quebrou ? mensagemDeErro(erro) : 'Não achei nada com esse nome.');
     }
   }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CANCELADO, descartar, type Faixa } from './faixas.ts';
@@ -23,6 +24,16 @@ function vive(pid: number): boolean {
   } catch (erro) {
     // De outro dono, mas vivo.
     return (erro as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** De um servidor que caiu de repente ficam os sons, e também os yt-dlp que os baixavam para ninguém. */
+function limparSobras(pasta: string): void {
+  spawnSync('pkill', ['-KILL', '-f', `${pasta}/`], { stdio: 'ignore' });
+  try {
+    rmSync(pasta, { recursive: true, force: true });
+  } catch {
+    // De outro dono: ocupa lugar, e não impede nada.
   }
 }
 
@@ -55,7 +66,7 @@ export class Espaco {
     mkdirSync(raiz, { recursive: true });
     for (const nome of readdirSync(raiz)) {
       const pid = /^\d+$/.test(nome) ? Number(nome) : 0;
-      if (pid && (pid === process.pid || !vive(pid))) rmSync(join(raiz, nome), { recursive: true, force: true });
+      if (pid && (pid === process.pid || !vive(pid))) limparSobras(join(raiz, nome));
     }
     const pasta = join(raiz, String(process.pid));
     mkdirSync(pasta, { recursive: true });
@@ -74,12 +85,14 @@ export class Espaco {
       this.ocupados.add(quem);
       return Promise.resolve();
     }
+    // Na fila antes de alguém ceder: é a ela que o lugar passa.
+    const vez = new Promise<void>((pronto) => this.fila.set(quem, pronto));
     for (const faixa of this.demoradas()) {
       if (!faixa.download || !this.ocupados.has(faixa.download)) continue;
       descartar(faixa);
       break;
     }
-    return new Promise((pronto) => this.fila.set(quem, pronto));
+    return vez;
   }
 
   /** Acabou, ou desistiu de esperar. */

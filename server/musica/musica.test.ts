@@ -178,6 +178,7 @@ test('quem manda o bot embora no meio de uma busca é obedecido; quem só saiu d
   for (const [despedida, mandarEmbora] of jeitos) {
     const pedida = escrever('ana', '/play sol');
     await mandarEmbora();
+    expect(casa.cartoes.at(-1)).toBe(null);
     await casa.achou('sol');
     expect(await pedida).toBe('O Bot de Música não está na voz.');
     expect([dito.splice(0), casa.arquivos, casa.voz.doCanal('s-voz').length]).toEqual([[despedida], [], 2]);

@@ -106,10 +106,10 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
     const { sessao } = chegada;
     const tirarCartao = porCartao(salaId, canalId, `🔎 Procurando "${encurtar(termo)}"…`);
     buscando.add(usuario.id);
-    sessao.buscas++;
+    sessao.buscas.add(tirarCartao);
     const achado = await downloads.buscar(oQue, usuario.id, ondeEsta).catch((erro) => falha(mensagemDe(erro)));
     buscando.delete(usuario.id);
-    sessao.buscas--;
+    sessao.buscas.delete(tirarCartao);
 
     const resposta = 'ok' in achado ? achado : receber(achado, { ...pedido, sessao, tirarCartao });
     tirarCartao();

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, renameSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import { ehRegistro } from '../../shared/protocolo/campos.ts';
@@ -159,6 +159,8 @@ export class BaixadorRemoto {
       return largar(413, 'Grande demais.', 'A música é grande demais.');
     }
     try {
+      // O sistema limpa a pasta temporária do que passa dias parado.
+      mkdirSync(this.pasta, { recursive: true });
       appendFileSync(pedido.temporario, pedaco);
       pedido.bytes += pedaco.length;
       if (!final) return { recebido: pedido.bytes };

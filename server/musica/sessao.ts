@@ -49,8 +49,8 @@ export class SessaoDeMusica {
   pausado = false;
   volume = VOLUME_PADRAO;
   loop: Repeticao = 'desligado';
-  /** Quantas pessoas esperam agora por uma busca nesta sala. */
-  buscas = 0;
+  /** As buscas de agora nesta sala, pelo que tira o cartão de cada uma. */
+  readonly buscas = new Set<() => void>();
   encerrada = false;
   /** Acabou por falta de gente, e não porque mandaram: quem ainda espera uma música chama o bot de volta. */
   acabouVazia = false;
@@ -111,7 +111,7 @@ export class SessaoDeMusica {
     const sair = () => {
       this.acabouVazia = motivo === MOTIVO_VAZIO;
       // Quem acaba de pedir uma música ainda a espera, a não ser que tenha ido embora.
-      if (this.buscas > 0 && !this.acabouVazia) this.agendarSaida(esperaMs, motivo);
+      if (this.buscas.size > 0 && !this.acabouVazia) this.agendarSaida(esperaMs, motivo);
       else this.encerrar(motivo);
     };
     this.cancelarSaida();
@@ -128,7 +128,7 @@ export class SessaoDeMusica {
     if (this.encerrada) return;
     this.encerrada = true;
     this.casa.aoEncerrar(this);
-    this.tirarCartao();
+    for (const tirarCartao of [this.tirarCartao, ...this.buscas]) tirarCartao();
     this.casa.log('info', 'bot de música saiu da voz', { salaId: this.salaId });
     this.vez++;
     this.cancelarSaida();
@@ -146,7 +146,7 @@ export class SessaoDeMusica {
 
   /** Uma busca que não deu em nada não deixa o bot parado num canal a que ele só veio por ela. */
   largarSeAToa(): void {
-    if (this.vez === 0 && this.buscas === 0) this.encerrar();
+    if (this.vez === 0 && this.buscas.size === 0) this.encerrar();
   }
 
   /** Toca a próxima da fila, ou a mesma outra vez. */

@@ -85,7 +85,7 @@ test('a música se conhece antes de o som chegar, e some do disco com a faixa', 
 });
 
 test('cada falha se conta com o texto dela, e não deixa nada no disco', async () => {
-  const { youtube, guardados, vivos } = abrir();
+  const { youtube, guardados, vivos, linhas } = abrir();
   const link = (palavras: string) => `https://youtu.be/?v=${palavras}`;
   const robo = 'O YouTube bloqueou o servidor por um tempo. Tente de novo daqui a pouco.';
   const generica = 'Não consegui buscar essa música agora.';
@@ -120,6 +120,8 @@ test('cada falha se conta com o texto dela, e não deixa nada no disco', async (
     }),
   ]);
   expect(contados).toEqual([...naBusca, ...noArquivo]);
+  // O que o yt-dlp só não quis trazer não é defeito dele.
+  expect(linhas.join()).not.toContain('yt-dlp falhou {"status":0');
   expect(guardados()).toEqual([]);
   await expect.poll(vivos).toBe(0);
 
@@ -188,8 +190,11 @@ test('oito por vez: sem lugar, uma busca só quer saber qual é a música, e ced
   const achar = async (texto: string) => (await youtube.buscar(texto)).faixas[0] as Faixa;
   const [toca, espera] = await Promise.all([achar('lento um 1s'), achar('lento dois 1s')]);
   espaco.demoradas = () => [espera];
+  const som = youtube.preparar(toca).catch(() => {});
 
   const nova = await achar('tres 1s');
+  // Ela não espera por mais ninguém: o lugar de quem cedeu é dela.
+  expect(await Promise.race([som, 'a caminho'])).toBe('a caminho');
   expect([toca.download, espera.download, nova.download]).toEqual([expect.anything(), null, null]);
   expect(existsSync(await youtube.preparar(nova))).toBe(true);
 
@@ -233,9 +238,14 @@ test('a pasta de um servidor que ainda toca fica; a de um que acabou some', asyn
     mkdirSync(join(raiz, String(pid)));
     writeFileSync(join(raiz, String(pid), 'som'), 'x');
   }
+  // Um yt-dlp diz no próprio comando em que pasta escreve.
+  const mexerEm = ({ pid }: { pid?: number }) => spawn('tail', ['-f', join(raiz, String(pid), 'som')]);
+  const [doOutro, doMorto] = [mexerEm(outro), mexerEm(morto)];
+  const acabou = new Promise((pronto) => doMorto.once('close', (_, sinal) => pronto(sinal)));
   new Espaco().abrirPasta(raiz);
   const achados = readdirSync(raiz, { recursive: true }).sort();
   expect(achados).toEqual([`${outro.pid}`, join(`${outro.pid}`, 'som'), `${process.pid}`].sort());
-  outro.kill();
+  expect([await acabou, doOutro.exitCode, doOutro.signalCode]).toEqual(['SIGKILL', null, null]);
+  for (const processo of [outro, doOutro]) processo.kill();
   rmSync(raiz, { recursive: true });
 });

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -118,6 +118,8 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   await expect.poll(() => pedido).not.toBe('');
   naBia.socket.emit('musica:dados', { pedido, dados: { id: 'ghijkl', title: 'Sol' } });
   expect(await outra).toEqual({ ok: true });
+  // O servidor está de pé há dias, e o sistema limpou a pasta temporária.
+  rmSync(join(tmpdir(), 'quorbel-musica-apps', String(process.pid)), { recursive: true });
   const som = execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=d=60', '-f', 'ogg', '-']);
   expect((await parte(bia, '0', som.subarray(0, 1000))).corpo).toEqual({ recebido: 1000 });
   expect((await parte(bia, '1000', som.subarray(1000), '1')).corpo).toEqual({ ok: true });
@@ -128,6 +130,18 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   await lida(naAna).toMatchObject({ texto: expect.stringContaining('agora: Sol') });
   await escrever(naAna, '/stop');
   expect(existsSync(guardado)).toBe(false);
+});
+
+test('sem onde escrever, o bot continua a tocar, e o servidor de pé', async () => {
+  const { naAna, escrever } = await chamada();
+  api.db.exec(`CREATE TRIGGER cheio BEFORE INSERT ON mensagens WHEN NEW.usuario_id = '${BOT}'
+    BEGIN SELECT RAISE(ABORT, 'disco cheio'); END`);
+  for (const oQue of ['estragado', 'sol 60s']) expect(await escrever(naAna, `/play ${oQue}`)).toEqual({ ok: true });
+  // A que não toca se conta fora de qualquer pedido, e a seguinte não pode ficar à espera disso.
+  await expect.poll(() => escrever(naAna, '/seek 0:50'), { timeout: 10_000 }).toEqual({ ok: true });
+  api.db.exec('DROP TRIGGER cheio');
+  await escrever(naAna, '/np');
+  await lida(naAna).toMatchObject({ texto: expect.stringContaining('agora: sol 60s') });
 });
 
 test('num servidor sem o bot, um comando é uma mensagem como as outras', async () => {

@@ -15,24 +15,31 @@ interface Partes {
 
 /** O bot de música não tem conexão: por aqui ele chega às páginas, e elas a ele. */
 export function ligarMusica(base: Base, { mensagens, avisosDeVoz }: Partes) {
-  const { musica, salas, log, ouvir, aConexao, paraOCanal } = base;
+  const { musica, salas, log, ouvir, tentar, aConexao, paraOCanal } = base;
+  const naoEscreveu = (erro: string) => log('warn', 'bot de música não conseguiu escrever', { erro });
 
+  // O bot fala também por conta própria, fora de qualquer pedido: o que falhasse aqui derrubaria o servidor.
   musica?.ligar({
     avisarEntrada(jaPresentes, { canalId, socketId, usuarioId, usuario, cor, avatar, mudo, surdo }) {
       const participante = { socketId, usuarioId, usuario, cor, avatar, mudo, surdo, bot: true } as const;
       for (const presente of jaPresentes) aConexao(presente.socketId).emit('voz:entrou', { canalId, participante });
     },
-    avisarVoz: avisosDeVoz.avisarVoz,
-    avisarSaidaDaVoz: (saiu) => avisosDeVoz.avisarSaidaDaVoz(saiu.canalId, saiu.salaId, [saiu]),
+    avisarVoz: (...canal) => tentar('bot na voz', () => avisosDeVoz.avisarVoz(...canal)),
+    avisarSaidaDaVoz: (saiu) =>
+      tentar('bot fora da voz', () => avisosDeVoz.avisarSaidaDaVoz(saiu.canalId, saiu.salaId, [saiu])),
     enviarSinal: (de, para, dados) => aConexao(para).emit('voz:sinal', { de, dados }),
     emitirPara: (socketId, evento, dados) => aConexao(socketId).emit(evento, dados),
     postar(salaId, canalId, texto) {
-      const enviada = salas.mensagens.enviarMensagem(salaId, bot.ID, texto, null, canalId);
-      if (enviada.ok) mensagens.mostrarNoCanal(salaId, enviada.mensagem);
-      else log('warn', 'bot de música não conseguiu escrever', { erro: enviada.erro });
+      try {
+        const enviada = salas.mensagens.enviarMensagem(salaId, bot.ID, texto, null, canalId);
+        if (enviada.ok) mensagens.mostrarNoCanal(salaId, enviada.mensagem);
+        else naoEscreveu(enviada.erro);
+      } catch (erro) {
+        naoEscreveu(mensagemDe(erro));
+      }
     },
     carregando: (salaId, canalId, texto) =>
-      paraOCanal(salaId, canalId).emit('musica:carregando', { salaId, canalId, texto }),
+      tentar('cartão do bot', () => paraOCanal(salaId, canalId).emit('musica:carregando', { salaId, canalId, texto })),
   });
 
   // O aplicativo de alguém busca músicas pela internet da casa dela.

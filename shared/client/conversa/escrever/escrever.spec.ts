@@ -114,3 +114,28 @@ test('a linha de quem escreve diz os nomes, e esquece quem parou', async ({ page
   await caixa.fill('oi!');
   expect(await page.evaluate('avisos')).toEqual(['o', 'oi!']);
 });
+
+test('o que o bot procura se lê uma vez só, e some com ele', async ({ page }) => {
+  await pararRelogio(page);
+  await abrirCaixa(page);
+  const cartao = page.getByRole('status');
+  const avisar = (texto: string | null, canalId = 'c') =>
+    page.evaluate(`rodape.carregando(${JSON.stringify({ salaId: 's', canalId, texto })})`);
+  await avisar('Procurando', 'outro');
+  await expect(cartao).toBeHidden();
+  await avisar('Procurando');
+  await page.evaluate(`window.mexidas = 0;
+    new MutationObserver((vistas) => { mexidas += vistas.length; })
+      .observe(document.querySelector('[role=status]'), { attributes: true, childList: true, characterData: true, subtree: true });`);
+  for (let vez = 0; vez < 3; vez++) {
+    await page.clock.runFor(2500);
+    await avisar('Procurando');
+  }
+  expect(await page.evaluate('mexidas')).toBe(0);
+  await page.clock.runFor(6000);
+  await expect(cartao).toBeHidden();
+  await avisar('Carregando');
+  await expect(cartao).toContainText('Carregando');
+  await avisar(null);
+  await expect(cartao).toBeHidden();
+});

@@ -79,10 +79,14 @@ export function criarRodapeDoChat(opcoes: OpcoesDoRodape) {
     },
     carregando(aviso: Anuncios['musica:carregando']): void {
       if (!eDaqui(aviso)) return;
-      esconderCartao();
-      if (!aviso.texto) return;
-      oQueCarrega.textContent = aviso.texto;
+      if (!aviso.texto) {
+        esconderCartao();
+        return;
+      }
+      // O aviso se repete enquanto a espera dura; escrito de novo, um leitor de tela o leria de novo.
+      if (aviso.texto !== oQueCarrega.textContent) oQueCarrega.textContent = aviso.texto;
       cartao.hidden = false;
+      clearTimeout(relogioDoBot);
       relogioDoBot = window.setTimeout(esconderCartao, CARREGANDO_MS);
     },
     parou,
