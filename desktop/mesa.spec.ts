@@ -206,7 +206,11 @@ test('os botões da janela respondem também com as configurações abertas, que
   const casca = await mesa.abrir(page, {
     respostas: { 'janela.maximizada': true, 'atalhos.pausar': { registrados: {}, erros: { mic: 'O mapa de antes.' } } },
   });
-  // No login o computador já é este.
+  // No login o computador já é este, e a versão nova também chega.
+  casca.responder('instalarAtualizacao', false);
+  await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
+  await page.getByRole('button', { name: 'Reiniciar' }).click();
+  await expect(page.getByText(/^Não consegui reiniciar agora/)).toBeVisible();
   await page.getByRole('button', { name: 'Configurações do app' }).click();
   const abrir = page.getByRole('switch', { name: 'Abrir o Quorbel quando o Windows iniciar' });
   const minimizado = page.getByRole('switch', { name: 'Começar minimizado, nos ícones ocultos' });
