@@ -72,7 +72,7 @@ function abrir(): void {
   ligarMusica(pagina, ponte);
   ligarCodificador(pagina);
   ligarAcoes(pagina, ponte, atalhos);
-  ligarVersao(ponte, casca.recados, pagina);
+  ligarVersao(ponte, { recados: casca.recados, aviso }, pagina);
   ligarSaida(ponte, pagina);
 }
 

@@ -76,6 +76,6 @@ porId('email').focus();
 const porque = pegar('aviso');
 if (porque) aviso(porque, true);
 ligarLinks(ponte, () => aviso('Entre na sua conta para aceitar o convite.'));
-ligarVersao(ponte, recados);
+ligarVersao(ponte, { recados, aviso });
 ligarSaida(ponte);
 atalhos.aplicarAtalhos();

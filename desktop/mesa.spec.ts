@@ -177,7 +177,12 @@ test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta 
   await page.reload();
   await expect(page.getByText('Falha ao carregar: Não consegui falar com o servidor.')).toBeVisible();
   await expect(situacao(page)).toHaveText('Conectando…');
+  // A rede de um hotel ou de uma empresa responde no lugar do servidor, até a pessoa entrar nela.
+  const conta = `${servidor.url}/api/auth/eu`;
+  await page.route(conta, (pedido) => pedido.fulfill({ status: 403, contentType: 'text/html', body: 'Proibido' }));
   await context.setOffline(false);
+  await expect(page.getByText('Falha ao carregar: Erro 403')).toBeVisible();
+  await page.unroute(conta);
   await expect(page.locator('#eu-nome')).toHaveText('Gabi');
   await expect(situacao(page)).toHaveText('Conectado');
 
@@ -201,7 +206,11 @@ test('os botões da janela respondem também com as configurações abertas, que
   const casca = await mesa.abrir(page, {
     respostas: { 'janela.maximizada': true, 'atalhos.pausar': { registrados: {}, erros: { mic: 'O mapa de antes.' } } },
   });
-  // No login o computador já é este.
+  // No login o computador já é este, e a versão nova também chega.
+  casca.responder('instalarAtualizacao', false);
+  await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
+  await page.getByRole('button', { name: 'Reiniciar' }).click();
+  await expect(page.getByText(/^Não consegui reiniciar agora/)).toBeVisible();
   await page.getByRole('button', { name: 'Configurações do app' }).click();
   const abrir = page.getByRole('switch', { name: 'Abrir o Quorbel quando o Windows iniciar' });
   const minimizado = page.getByRole('switch', { name: 'Começar minimizado, nos ícones ocultos' });
@@ -297,9 +306,29 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await acionar('surdo');
   await expect(page.getByText('Som desligado (surdo).')).toBeVisible();
 
+  await page.evaluate("document.querySelector('main').requestFullscreen()");
   await acionar('transmitir');
   expect(casca.pedidos('janela.mostrar')).toEqual([[]]);
+  // Na menor janela, o aviso do atalho anterior não fica por cima do botão.
+  await page.setViewportSize({ width: 900, height: 640 });
+  const coberto = await page.getByRole('button', { name: 'Transmitir ao vivo' }).evaluate((botao) => {
+    const { bottom } = botao.getBoundingClientRect();
+    return [...document.querySelectorAll('.torrada')].some((aviso) => aviso.getBoundingClientRect().top < bottom);
+  });
+  expect(coberto).toBe(false);
   await irAoVivo(page, 'Tela 1');
+  // O palco cresce com a janela, e quem lia o fim da conversa continua nele.
+  for (let linha = 1; linha <= 12; linha++) await escrever(ana, `linha ${linha}`);
+  await expect(page.getByText('linha 12')).toBeInViewport();
+  for (const [width, height] of [
+    [900, 640],
+    [1280, 800],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    // O lugar se perdia num quadro, e não voltava.
+    await page.evaluate(() => new Promise((pronto) => setTimeout(() => requestAnimationFrame(pronto), 200)));
+    await expect(page.getByText('linha 12')).toBeInViewport({ ratio: 1 });
+  }
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await expect(page.getByText('Entra quando você fechar o app.')).toBeVisible();
   await page.getByRole('button', { name: 'Reiniciar' }).click();

@@ -2,11 +2,15 @@ import { botao } from '../shared/client/botoes.ts';
 import { el } from '../shared/client/dom.ts';
 import { ICONES, icone } from '../shared/client/icones.ts';
 import type { Pagina } from '../shared/client/pagina.ts';
-import { confirmar } from '../shared/client/ui/index.ts';
+import { type Aviso, confirmar } from '../shared/client/ui/index.ts';
 import type { DesktopStream } from './ponte.ts';
 
 /** Uma versão nova já baixada: entra quando o aplicativo fechar, ou agora. Ele nunca reinicia sozinho. */
-export function ligarVersao(ponte: Partial<DesktopStream>, recados: HTMLElement, pagina?: Pagina): void {
+export function ligarVersao(
+  ponte: Partial<DesktopStream>,
+  { recados, aviso }: { recados: HTMLElement; aviso: Aviso },
+  pagina?: Pagina,
+): void {
   const { aoAtualizacaoPronta, instalarAtualizacao } = ponte;
   const noAr = () => Boolean(pagina?.nucleo.pagina.estado.minhaTransmissao);
 
@@ -19,7 +23,9 @@ export function ligarVersao(ponte: Partial<DesktopStream>, recados: HTMLElement,
         botao: 'Reiniciar mesmo assim',
         perigo: true,
       }));
-    if (sim) await instalarAtualizacao?.().catch(() => {});
+    if (sim && !(await instalarAtualizacao?.().catch(() => false))) {
+      aviso('Não consegui reiniciar agora: a versão nova entra quando você fechar o app.', true);
+    }
   }
 
   aoAtualizacaoPronta?.(({ versao }) => {

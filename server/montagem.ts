@@ -54,8 +54,9 @@ export function montar(
   fundador.avisarSemConta(log);
   if (!config.contatoEmail) log('warn', 'CONTATO_EMAIL vazio: as páginas legais ficam sem endereço de contato');
 
-  // Um banco em memória só existe para a conexão que o abriu.
-  const busca = config.dbPath === ':memory:' ? null : procurarNoutroFio(config.dbPath);
+  // Um banco em memória só existe para a conexão que o abriu, e o servidor de dentro do aplicativo é de pouca gente.
+  const numFioSo = config.dbPath === ':memory:' || 'electron' in process.versions;
+  const busca = numFioSo ? null : procurarNoutroFio(config.dbPath);
   const salas = new Salas(db, { procurar: busca?.procurar });
   const { canais, cargos } = salas;
   const amigos = new Amigos(db);

@@ -30,6 +30,9 @@ test('o resumo junta contas, downloads e a história de quem esteve online', asy
   expect(estatisticas.resumo()).toBe(resumo);
   expect(estatisticas.contarDownload('linux', 'Googlebot/2.1')).toBe(false);
   expect(estatisticas.contarDownload('linux', 'Mozilla/5.0')).toBe(true);
+  // O download aparece na hora, sem que o resto se conte de novo.
+  expect(estatisticas.resumo()).toEqual({ ...resumo, downloads: 1 });
+  agora += 5000;
   expect(estatisticas.resumo()).toMatchObject({ downloads: 1, atualizadoEm: agora });
 });
 

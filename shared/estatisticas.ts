@@ -69,7 +69,8 @@ export class Estatisticas {
       somar.run('downloads');
       somar.run(`downloads_${plataforma}`);
     });
-    this.guardado = null;
+    // Qualquer um baixa quantas vezes quiser: refazer a cada uma o resumo inteiro leria todas as contas.
+    if (this.guardado) this.guardado = { ...this.guardado, downloads: this.contador('downloads') };
     return true;
   }
 

@@ -120,7 +120,10 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
   await expect(chefe.getByText('Bia agora é doador oficial. 💜')).toBeVisible();
   await expect(painel.getByText('Nada aqui.')).toBeVisible();
   await painel.getByRole('button', { name: 'Canceladas' }).click();
-  await expect(painel.getByText('R$ 12,50 · Bia#')).toHaveCount(1);
+  // Bia desistiu desta, mas o código dela ainda se paga.
+  await expect(painel.locator('.painel-linha', { hasText: 'R$ 12,50 · Bia#' }).getByRole('button')).toHaveText([
+    'Confirmar',
+  ]);
   const obrigado = (nome: string) => bia.getByRole('dialog', { name: nome });
   await expect(obrigado('Você agora é Turbinador!')).toBeVisible();
   await bia.keyboard.press('Escape');

@@ -176,6 +176,9 @@ test('o que se digita para uma tela que ainda vem não cai na conversa', async (
     await new Promise((passar) => setTimeout(passar, 1000));
     await rota.continue();
   });
+  // Numa máquina ocupada, a página já teria trazido essas telas de antemão.
+  await ana.addInitScript('window.requestIdleCallback = () => 0');
+  await ana.reload();
   const caixa = ana.getByLabel('Mensagem', { exact: true });
   await caixa.fill('pela metade');
 

@@ -66,6 +66,10 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
+  // A linha se refez noutro canal, e o teclado volta a ela.
+  await ana.keyboard.press('Escape');
+  await expect(linhaDe(ana, 'Bia').getByRole('button')).toBeFocused();
+  await ana.keyboard.press('Enter');
   // O cartão continua ali, e já oferece a volta.
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Geral']);
@@ -86,4 +90,24 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   noCaminho[0]?.();
   await bia.waitForTimeout(1000);
   await expect(bia.getByRole('region', { name: 'Chamada' })).toBeHidden();
+});
+
+test('quem dormiu na chamada não é levada a outro canal pelo aviso que a esperou acordar', async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([, bia]) => bia.clock.install(),
+  });
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
+  await entrarNaVoz(ana, bia);
+  // Horas depois, o aviso chega antes da primeira batida de qualquer relógio.
+  const agora = await bia.evaluate(() => Date.now());
+  await bia.clock.pauseAt(agora + 5000);
+  await bia.clock.setSystemTime(agora + 3 * 3_600_000);
+  await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
+  await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await ana.keyboard.press('Enter');
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
+  await bia.clock.resume();
+  await expect(bia.getByText('A chamada ficou mais de 10 minutos sem conexão')).toBeVisible();
+  await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
 });

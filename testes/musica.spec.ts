@@ -61,13 +61,28 @@ function programasEm(pasta: string): string[] {
   return stdout.split('\n').flatMap((linha) => linha.split(' ')[1] ?? []);
 }
 
+/** Tudo o que o cartão do bot vai dizendo na página: a busca pode passar num instante. */
+const anotarCartao = (page: Page) =>
+  page.evaluate(`window.ditos = [];
+    const corpo = document.querySelector('.bot-carregando-corpo');
+    new MutationObserver(() => ditos.push(corpo.lastElementChild.textContent)).observe(corpo, { childList: true, subtree: true })`);
+
+const abertos: ServidorDeTeste[] = [];
+let pasta = '';
+test.beforeAll(() => {
+  pasta = mkdtempSync(join(tmpdir(), 'quorbel-noite-'));
+});
+test.afterAll(async () => {
+  await Promise.all(abertos.map((servidor) => servidor.parar()));
+  rmSync(pasta, { recursive: true });
+});
+
 /** O que o servidor estranhou. */
 const queixasDe = ({ log }: ServidorDeTeste): string[] => log().match(/(?<=\[(warn|error)\] )[^{\n]+(?= \{|\n)/g) ?? [];
 
 test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica para trás', { tag: '@tempo-real' }, async ({
   browser,
 }) => {
-  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-noite-'));
   const TMPDIR = join(pasta, 'tmp');
   mkdirSync(TMPDIR);
   const ambiente = {
@@ -80,7 +95,12 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
     MUSICA_YTDLP: YTDLP,
     TMPDIR,
   };
-  const velho = await subirServidor(ambiente);
+  const subir = async () => {
+    const servidor = await subirServidor(ambiente);
+    abertos.push(servidor);
+    return servidor;
+  };
+  const velho = await subir();
   const [ana, bia, caio, duda] = await abrirTurma(browser, velho.url, ['Ana', 'Bia', 'Caio', 'Duda']);
   const salaId = new URL(ana.url()).searchParams.get('sala');
   await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
@@ -90,15 +110,17 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   await expect(ana.getByText(/^Bot de Música adicionado!/)).toBeVisible();
   await entrarNaVoz(ana, bia, caio);
 
+  await anotarCartao(bia);
   await ana.getByLabel('Mensagem', { exact: true }).fill('/pl');
   await ana.keyboard.press('Tab');
   await ana.keyboard.type('canção 1600hz 90s lento');
   await ana.keyboard.press('Enter');
-  const cartao = bia.locator('.bot-carregando');
-  await expect(cartao).toContainText('Procurando "canção 1600hz 90s lento"…');
-  await expect(cartao).toContainText('Carregando: canção 1600hz 90s lento (1:30)');
   await ouvem(1600, ana, bia, caio);
-  await expect(cartao).toBeHidden();
+  expect(await bia.evaluate('ditos')).toEqual([
+    '🔎 Procurando "canção 1600hz 90s lento"…',
+    '⏳ Carregando: canção 1600hz 90s lento (1:30)',
+  ]);
+  await expect(bia.locator('.bot-carregando')).toBeHidden();
   await expect(bia.locator('.voz-pessoa', { hasText: 'Bot de Música' }).getByLabel('Bot de Música')).toBeVisible();
 
   // Quem chega depois ouve do ponto em que a música está.
@@ -146,7 +168,7 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   expect(await velho.fim).toBe(0);
   expect(programasEm(TMPDIR)).toEqual([]);
   expect(readdirSync(TMPDIR, { recursive: true }).toSorted()).toEqual(['quorbel-musica', 'quorbel-musica-apps']);
-  const novo = await subirServidor(ambiente);
+  const novo = await subir();
   await expect(duda.locator('#voz-sinal')).not.toHaveClass(/reconectando/, { timeout: 30_000 });
   await ouvem(null, duda);
   await escrever(duda, '/play de novo 1600hz 60s');
@@ -158,6 +180,4 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   expect(programasEm(TMPDIR)).toEqual(['ffmpeg']);
   novo.processo.kill('SIGKILL');
   await expect.poll(() => programasEm(TMPDIR)).toEqual([]);
-  await Promise.all([velho.parar(), novo.parar()]);
-  rmSync(pasta, { recursive: true });
 });

@@ -124,6 +124,21 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   await expect(bia.getByRole('dialog')).toHaveCount(0);
 });
 
+test('quem dormiu no meio de uma transmissão acorda fora do ar, e sabe por quê', async ({ browser }) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: async ([dona]) => {
+      await porTelaDeProva(dona);
+      await dona.clock.install();
+    },
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await ana.clock.fastForward('11:00');
+  await expect(ana.getByText('A chamada ficou mais de 10 minutos sem conexão')).toBeVisible();
+  await expect(bia.locator('#voz-conta')).toHaveText('só você');
+  expect(await ana.evaluate('telaDeProva.active')).toBe(false);
+});
+
 test('quem assiste e quem transmite voltam sozinhos de uma queda', { tag: '@tempo-real' }, async ({ browser }) => {
   const linhas = { Ana: await abrirLinha(servidor.porta), Bia: await abrirLinha(servidor.porta) };
   const por = (nome: keyof typeof linhas) => `http://127.0.0.1:${linhas[nome].porta}`;

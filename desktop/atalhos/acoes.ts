@@ -39,13 +39,15 @@ export async function ligarAcoes(
     },
   };
 
-  function transmitir(): void {
+  async function transmitir(): Promise<void> {
     if (estado.minhaTransmissao) {
       tela.parar();
       sons.desligou();
       return;
     }
     janela?.mostrar();
+    // De quem assiste em tela cheia, a escolha ficaria atrás.
+    await document.exitFullscreen().catch(() => {});
     tela.abrirSeletorDeTela();
   }
 

@@ -149,6 +149,19 @@ test('uma doação paga não se perde, quem quer que a cancele e quando quer que
   const { id } = (await doar(dora, '10')).doacao;
   api.doacoes.vincularMp(id, '404405', Date.now());
   expect((await cancelar.cancelar(id)).corpo).toEqual({ ok: true });
+
+  // O Pix direto na chave não vence, e só o extrato diz que ele caiu.
+  const eva = api.pessoa('eva');
+  servico.atrapalhar((res) => void res.writeHead(503).end());
+  const direta = (await doar(eva, '10')).doacao.id;
+  servico.atrapalhar(null);
+  expect((await eva.pedir('DELETE', `/doacoes/${direta}`)).corpo).toEqual({ ok: true });
+  const confirmar = () => chefe.pedir('POST', `/admin/doacoes/${direta}/confirmar`);
+  expect([(await confirmar()).corpo, (await confirmar()).corpo]).toEqual([
+    { ok: true },
+    { erro: 'Essa doação já foi resolvida.' },
+  ]);
+  expect(api.doacoes.resumo('eva').centavos).toBe(1000);
 });
 
 test('sem o Mercado Pago a doação segue pelo Pix direto, e só o fundador a confirma', async () => {

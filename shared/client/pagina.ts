@@ -1,6 +1,6 @@
 import { ligarAmigos } from './amigos/index.ts';
 import { ligarAparencia } from './aparencia/index.ts';
-import { textoDaFalha } from './api.ts';
+import { ErroApi, textoDaFalha } from './api.ts';
 import { ligarCanais } from './canais/index.ts';
 import { ligarColunas } from './colunas.ts';
 import { ligarComunidade } from './comunidade/index.ts';
@@ -34,6 +34,10 @@ import { segurarCliqueDuplo, vigiarEscrita } from './ui/index.ts';
 import { ligarVoz } from './voz/index.ts';
 
 export type { Plataforma } from './nucleo/plataforma.ts';
+
+/** Só a recusa da própria conta é resposta. Outra é de quem está no caminho até o servidor, e passa. */
+const ehDaConta = (falha: unknown): boolean =>
+  falha instanceof ErroApi && (falha.status === 401 || falha.corpo?.codigo === 'banida');
 
 /**
  * A página do aplicativo: cada recurso é uma linha, na ordem em que aparece nos lugares da casca. Um recurso só
@@ -152,7 +156,7 @@ export function ligarPagina(plataforma: Plataforma) {
       // Um aplicativo que abre antes da rede tenta muitas vezes, e diz uma.
       if (texto !== dito) aviso(texto, true);
       dito = texto;
-      throw erro;
+      throw ehDaConta(erro) ? erro : new Error(texto, { cause: erro });
     }),
   );
   aberta.catch(() => {});

@@ -137,12 +137,15 @@ test('o link de senha vale uma vez, por uma hora, e derruba as sessões e as not
   ]).toEqual(Array(3).fill(undefined));
   agora += 60_000;
   const segundo = pedir();
-  expect([primeiro, segundo].map((token) => contas.redefinicao.tokenRedefinicaoValido(token))).toEqual([false, true]);
+  const valem = () => [primeiro, segundo].map((token) => contas.redefinicao.tokenRedefinicaoValido(token));
+  // Qualquer um pode ter pedido o segundo, enquanto a dona da conta abria o primeiro.
+  expect(valem()).toEqual([true, true]);
   expect(await contas.redefinicao.redefinirSenha(segundo, 'curta')).toEqual({
     ok: false,
     erro: 'A senha precisa ter pelo menos 8 caracteres.',
   });
   expect(await contas.redefinicao.redefinirSenha(segundo, 'senha nova')).toMatchObject({ ok: true });
+  expect(valem()).toEqual([false, false]);
   const morto = { ok: false, erro: 'Esse link expirou ou já foi usado. Peça um novo.' };
   expect(await contas.redefinicao.redefinirSenha(segundo, 'senha nova')).toEqual(morto);
   expect(contas.sessoes.usuarioPorToken(sessao)).toBeUndefined();

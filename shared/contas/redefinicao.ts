@@ -22,7 +22,10 @@ export class Redefinicao extends Parte {
     this.sessoes = sessoes;
   }
 
-  /** Nada quando não há conta ou acabou de sair um link: quem pediu não pode saber a diferença. */
+  /**
+   * Nada quando não há conta ou acabou de sair um link: quem pediu não pode saber a diferença. Os links de antes seguem
+   * valendo: qualquer um pede um novo, e de minuto em minuto deixaria de fora quem só tem este caminho para entrar.
+   */
   pedirRedefinicao(email: unknown): { usuario: Conta; token: string; expiraEm: number } | undefined {
     if (!emailValido(email)) return undefined;
     const id = this.idPorEmail(limparEmail(email));
@@ -37,17 +40,10 @@ export class Redefinicao extends Parte {
 
     const token = novoToken();
     const expiraEm = agora + REDEFINICAO_MS;
-    transacao(this.db, () => {
-      this.apagarLinks(id);
-      this.db
-        .prepare('INSERT INTO tokens_email (token_hash, usuario_id, tipo, criado_em, expira_em) VALUES (?, ?, ?, ?, ?)')
-        .run(hashToken(token), id, TOKEN_REDEFINIR, agora, expiraEm);
-    });
+    this.db
+      .prepare('INSERT INTO tokens_email (token_hash, usuario_id, tipo, criado_em, expira_em) VALUES (?, ?, ?, ?, ?)')
+      .run(hashToken(token), id, TOKEN_REDEFINIR, agora, expiraEm);
     return { usuario: this.contaCerta(id), token, expiraEm };
-  }
-
-  private apagarLinks(id: string): void {
-    this.db.prepare('DELETE FROM tokens_email WHERE usuario_id = ? AND tipo = ?').run(id, TOKEN_REDEFINIR);
   }
 
   private donoDoLink(token: unknown): string | undefined {

@@ -205,13 +205,12 @@ export class Doacoes extends PlacarDeDoadores {
   }
 
   /**
-   * O pagamento chegou: o total, o nível e os pontos da pessoa sobem juntos, ou nada muda. O que o Mercado Pago recebeu
-   * vale também depois de cancelado: o código já estava com a pessoa.
+   * O pagamento chegou: o total, o nível e os pontos da pessoa sobem juntos, ou nada muda. Vale também depois de
+   * cancelada: o código já estava com a pessoa, e o de um Pix direto na chave nunca vence.
    */
   confirmar(id: string, por: string): Resultado<Confirmada> {
-    const tambemCancelada = por === MERCADO_PAGO;
     try {
-      return this.resolver(id, (doacao) => ({ ok: true, ...this.creditar(doacao, por) }), { tambemCancelada });
+      return this.resolver(id, (doacao) => ({ ok: true, ...this.creditar(doacao, por) }), { tambemCancelada: true });
     } catch (erro) {
       this.opcoes.log?.('error', 'não consegui confirmar a doação', { id, err: mensagemDe(erro) });
       return falha('Não consegui confirmar agora.');

@@ -1,4 +1,5 @@
 import type { Mensagem } from '../../protocolo/registros.ts';
+import { PIXELS_MAX } from '../../regras/imagens.ts';
 import { textoDaFalha } from '../api.ts';
 import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
@@ -83,14 +84,24 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
     ? el('video', { class: 'anexo-video', playsinline: true, ...comum })
     : el('audio', { class: 'anexo-audio', ...comum });
   const validade = el('small', { class: 'anexo-validade' }, comMaiuscula(textoValidade(m.criado_em)));
-  midia.addEventListener('error', () => {
-    // Uma linha que caiu no meio volta, e o vídeo com ela.
-    if (midia.error?.code === MediaError.MEDIA_ERR_NETWORK) return;
+  const soBaixar = () =>
     crescer(() => {
       midia.remove();
       validade.replaceWith(cartao(m, url, token));
     });
+  midia.addEventListener('error', () => {
+    // Uma linha que caiu no meio volta, e o vídeo com ela.
+    if (midia.error?.code !== MediaError.MEDIA_ERR_NETWORK) soBaixar();
   });
+  if (midia instanceof HTMLVideoElement) {
+    // Só para mostrar o primeiro quadro de um vídeo imenso, o navegador ocupa meio gigabyte, por leve que seja o arquivo.
+    midia.addEventListener('resize', () => {
+      if (midia.videoWidth * midia.videoHeight <= PIXELS_MAX.aVista) return;
+      midia.removeAttribute('src');
+      midia.load();
+      soBaixar();
+    });
+  }
   // Sem pedir um instante dele, o iPhone mostra uma caixa preta no lugar do primeiro quadro.
   srcAutenticado(midia, ehVideo ? `${url}#t=0.001` : url, token ?? undefined);
   return [midia, validade];

@@ -14,6 +14,8 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
   function linha(doacao: DoacaoNoPainel): HTMLElement {
     const { id, centavos, txid, estado, usuario, codigo, criado_em: criadoEm, resolvido_em: resolvidoEm } = doacao;
     const valeAte = estado === 'pendente' && (doacao.expira_em ?? 0) > Date.now() ? doacao.expira_em : null;
+    // O código de um Pix direto na chave se paga mesmo depois de alguém desistir dele.
+    const podeTerSidoPaga = estado === 'pendente' || (estado === 'cancelada' && doacao.expira_em === null);
     const valor = reais(centavos);
     const caminho = `/admin/doacoes/${encodeURIComponent(id)}` as const;
     const aplicar = (): void => lista.tirar(item);
@@ -57,13 +59,15 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
           valeAte !== null && ` · Pix automático, vale até ${dataHora(valeAte)}`,
         ),
       ),
-      estado === 'pendente' &&
+      podeTerSidoPaga &&
         el(
           'span',
           { class: 'pessoa-acoes' },
           botao('Confirmar', confirmar, { class: 'btn btn-primario', title: 'O Pix caiu no extrato' }),
           // Enquanto alguém ainda pode pagá-lo, não há o que cancelar.
-          valeAte === null && botao('Cancelar', cancelar, { title: 'O Pix não caiu (ou foi engano)' }),
+          estado === 'pendente' &&
+            valeAte === null &&
+            botao('Cancelar', cancelar, { title: 'O Pix não caiu (ou foi engano)' }),
         ),
     );
     return item;

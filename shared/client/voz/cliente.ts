@@ -322,6 +322,8 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       escolhas++;
       escolher({ surdo, mudo: surdo || chamada.mudo });
     },
+    /** Antes de obedecer a um aviso que pode ter esperado o computador acordar. Fora da chamada ele já não vale. */
+    conferirSumico: sumico.conferir,
     /** Se alguém desta chamada chegou a ser ouvido. */
     ouviuAlguem: pares.ligou,
     /** O volume ou o silêncio de alguém mudou. */

@@ -83,6 +83,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       const avisar = () => aviso(MOTIVOS[motivo], true);
       // Quem acaba de acordar o computador ainda está na tela de bloqueio.
       if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
+      // Depois do que se diz a quem transmitia: só há um aviso por vez, e este conta por quê.
+      else if (motivo === 'sumico') queueMicrotask(avisar);
       else avisar();
     },
   });
@@ -111,8 +113,8 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
   });
 
   ligacao.ouvir('voz:mover', async ({ canal, por }) => {
-    // Quem desligou com este aviso a caminho não volta a falar sem querer.
-    if (estado.chamada.canalId === null) return;
+    // Quem desligou com este aviso a caminho, ou dormiu antes de ele chegar, não volta a falar sem querer.
+    if (voz.conferirSumico() || estado.chamada.canalId === null) return;
     if (await entrar(canal)) aviso(`${por} te moveu para 🔊 ${canal.nome}.`);
   });
 

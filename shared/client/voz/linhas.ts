@@ -78,7 +78,12 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     // A linha toda serve ao ponteiro; para o teclado, ela é o botão com a foto e o nome, e os selos vêm ao lado dele.
     const nome = el(
       'span',
-      { class: 'voz-pessoa-quem', 'data-id': socketId, 'aria-haspopup': 'dialog', 'aria-describedby': marcas.id },
+      {
+        class: 'voz-pessoa-quem',
+        'data-id': `${socketId} nome`,
+        'aria-haspopup': 'dialog',
+        'aria-describedby': marcas.id,
+      },
       retrato,
       el(
         'span',
@@ -88,7 +93,8 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
       ),
     );
     const dela = selos.map((selo) => selo(pessoa, souEu));
-    const linha = el('div', { class: 'voz-pessoa', 'data-sid': socketId }, nome, ...dela, marcas);
+    const atributos = { class: 'voz-pessoa', 'data-sid': socketId, 'data-id': socketId };
+    const linha = el('div', atributos, nome, ...dela, marcas);
     linha.classList.toggle('falando', estado.falando.has(socketId));
     linha.classList.toggle('silenciada', !souEu && preferencias.silenciada(usuarioId));
     const abrir = () => abrirPerfil(usuarioId, linha, quem);

@@ -22,6 +22,8 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
   let suaveAte = 0;
   let ultimoTopo = 0;
   let desceuEm = 0;
+  /** A janela mudou de tamanho neste quadro. */
+  let daJanela = false;
 
   /** O que falta à rolagem, que só para em pixels inteiros: somado a cada cartão que chega, tiraria a pessoa do lugar. */
   let resto = 0;
@@ -89,7 +91,7 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
       const { scrollTop, scrollHeight, clientHeight } = chat;
       const descendo = scrollTop >= ultimoTopo;
       ultimoTopo = scrollTop;
-      if (montando()) return;
+      if (montando() || daJanela) return;
       // A própria rolagem suave, que numa rajada ou numa máquina ocupada demora. Subir é da pessoa.
       if (Date.now() < suaveAte && descendo) {
         suaveAte = Date.now() + SUAVE_MS;
@@ -104,6 +106,15 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
   // Imagens e selos crescem quando terminam de carregar, e a caixa de texto cresce com o que se escreve nela.
   for (const evento of ['load', 'loadedmetadata']) chat.addEventListener(evento, () => noFim && crescer(), true);
   new ResizeObserver(continuarNoFim).observe(chat);
+  // O palco acompanha a janela: a conversa cresce e encolhe no mesmo quadro, e a rolagem se move sem ninguém mexer nela.
+  window.addEventListener('resize', () => {
+    if (!noFim || daJanela) return;
+    daJanela = true;
+    requestAnimationFrame(() => {
+      daJanela = false;
+      continuarNoFim();
+    });
+  });
 
   return {
     noFim: () => noFim,
