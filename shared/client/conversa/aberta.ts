@@ -22,7 +22,7 @@ interface ComoAbrir {
   canalId?: string | null;
   /** Uma sala que não abre mais não é novidade para quem não a pediu agora. */
   silencioso?: boolean;
-  /** Quem não pediu para vir ainda escreve para o lugar de antes: o Enter a caminho o publicaria neste. */
+  /** Quem não pediu para vir pode ainda escrever para o lugar de antes: o Enter a caminho o publicaria neste. */
   semFoco?: boolean;
   /** O detalhe, se já foi pedido. */
   detalhe?: Promise<DetalheDaSala>;
@@ -275,6 +275,7 @@ export function criarConversaAberta(
     async esquecerSala(salaId: string): Promise<void> {
       const aberta = salaId === salaAtual();
       const vez = aberta ? ++aberturas : aberturas;
+      const escrevia = document.activeElement === caixa.entrada;
       if (aberta) {
         canal.deixar();
         caixa.entrada.blur();
@@ -283,7 +284,7 @@ export function criarConversaAberta(
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
         const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));
-        if (seguinte) await abrirSala(seguinte, { semFoco: true });
+        if (seguinte) await abrirSala(seguinte, { semFoco: escrevia });
         else mostrarInicio();
       }
       // Só agora: quem sai de uma sala guarda a tela dela.
