@@ -1,6 +1,6 @@
 import { type Browser, expect, type Locator, type Page } from '@playwright/test';
 import { png } from './fotos.ts';
-import { abrirPessoa, pedirComo, test } from './pessoas.ts';
+import { abrirPessoa, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 const FUNDADORA = 'dona@x.test';
@@ -210,4 +210,34 @@ test('um nome de 24 letras largas cabe em toda tela de telefone', async ({ brows
   await cabe(page.locator('.moderacao'));
   await naGaveta('#btn-feedback');
   await cabe(page.getByRole('dialog'));
+});
+
+test('quem escrevia numa conversa que some não publica o resto em outra', async ({ browser }) => {
+  const { ana, outros } = await reunir(browser, ['Bia']);
+  const [bia] = outros;
+  const { dm } = await pedirComo<{ dm: { salaId: string } }>(ana, 'POST', '/dms', { usuarioId: bia?.id });
+  await ana.goto(`${servidor.url}/app?sala=${dm.salaId}`);
+  await ana.getByRole('textbox', { name: 'Mensagem', exact: true }).fill('só entre nós');
+  if (bia) await pedirComo(bia.page, 'DELETE', '/conta', { senha: SENHA });
+  const caixa = ana.getByPlaceholder('Conversar em #geral');
+  await expect(caixa).toBeEnabled();
+  await ana.keyboard.type('duas');
+  await expect(caixa).toHaveValue('');
+  await expect(caixa).not.toBeFocused();
+});
+
+test('numa linha lenta, clicar de novo não abre a mesma tela duas vezes', async ({ browser }) => {
+  const { ana, daSala } = await reunir(browser);
+  await ana.route(/\/shared\/client\/(canal|convidar)-/, async (rota) => {
+    await new Promise((passar) => setTimeout(passar, 1500));
+    await rota.continue();
+  });
+  await ana.goto(daSala);
+  for (const name of ['Criar canal de texto', 'Convidar']) {
+    await ana.getByRole('button', { name, exact: true }).dblclick();
+    await expect(ana.getByRole('dialog').first()).toBeVisible();
+    await expect(ana.getByRole('dialog')).toHaveCount(1);
+    await ana.keyboard.press('Escape');
+    await expect(ana.getByRole('dialog')).toHaveCount(0);
+  }
 });

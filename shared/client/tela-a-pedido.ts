@@ -9,19 +9,30 @@ export async function comFolha<Tela>(tela: Promise<Tela>): Promise<Tela> {
   return trazida;
 }
 
+/** Numa rede lenta uma tela demora, e quem clica de novo nisso, ou segura o Enter, não quer duas. */
+export function umaPorVez<Pedido extends unknown[]>(
+  abrir: (...pedido: Pedido) => Promise<unknown>,
+): (...pedido: Pedido) => Promise<void> {
+  let abrindo = false;
+  return async (...pedido) => {
+    if (abrindo) return;
+    abrindo = true;
+    try {
+      await abrir(...pedido);
+    } finally {
+      abrindo = false;
+    }
+  };
+}
+
 /** O que um botão faz para abrir uma tela que só vem com o clique. */
 export function abridor<Tela>(
   { tentar, pagina }: Pick<Nucleo, 'tentar' | 'pagina'>,
   buscar: () => Promise<Tela>,
   abrir: (tela: Tela) => void,
 ): () => Promise<void> {
-  let abrindo = false;
-  return async () => {
-    // Numa rede lenta a tela demora, e quem clica de novo não quer duas.
-    if (abrindo) return;
-    abrindo = true;
+  return umaPorVez(async () => {
     const tela = await tentar(comFolha(buscar()));
-    abrindo = false;
     if (tela && pagina.estado.eu) abrir(tela as Tela);
-  };
+  });
 }

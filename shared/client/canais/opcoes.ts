@@ -4,19 +4,22 @@ import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { umaPorVez } from '../tela-a-pedido.ts';
 
 /** Os botões de quem cuida dos canais, na lateral. O que eles abrem só vem com o primeiro clique. */
 export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
   const { pagina, tentar } = nucleo;
-  async function criar(tipo: Canal['tipo'], categoriaId: string | null = null): Promise<void> {
+  const criar = umaPorVez(async (tipo: Canal['tipo'], categoriaId: string | null = null) => {
     const salaId = pagina.salaAtual();
     const modulo = await tentar(import('../ajustes/canal.ts'));
     modulo?.abrirCriarCanal(nucleo, { salaId, tipo, categoriaId, abrirCanal });
-  }
-  const editarCanal = async (canal: Canal) =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirEditarCanal(nucleo, canal);
-  const editarCategoria = async (categoria: Categoria) =>
-    (await tentar(import('../ajustes/categoria.ts')))?.abrirEditarCategoria(nucleo, categoria);
+  });
+  const editarCanal = umaPorVez(async (canal: Canal) =>
+    (await tentar(import('../ajustes/canal.ts')))?.abrirEditarCanal(nucleo, canal),
+  );
+  const editarCategoria = umaPorVez(async (categoria: Categoria) =>
+    (await tentar(import('../ajustes/categoria.ts')))?.abrirEditarCategoria(nucleo, categoria),
+  );
 
   return {
     /** O botão que fica no título de uma lista de canais. */

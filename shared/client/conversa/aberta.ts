@@ -22,6 +22,8 @@ interface ComoAbrir {
   canalId?: string | null;
   /** Uma sala que não abre mais não é novidade para quem não a pediu agora. */
   silencioso?: boolean;
+  /** Quem não pediu para vir pode ainda escrever para o lugar de antes: o Enter a caminho o publicaria neste. */
+  semFoco?: boolean;
   /** O detalhe, se já foi pedido. */
   detalhe?: Promise<DetalheDaSala>;
 }
@@ -93,7 +95,7 @@ export function criarConversaAberta(
   function mostrarSala(
     detalhe: CascaDaSala,
     trecho: TrechoDaConversa | null,
-    { pedido, guardada }: { pedido: string | null; guardada: boolean },
+    { pedido, guardada, semFoco }: { pedido: string | null; guardada: boolean; semFoco: boolean },
   ): void {
     const canalId = daParaEntrar(detalhe.canais, pedido) ? pedido : detalhe.canalPadrao;
     canal.abrir(canalId, { detalhe, ...presenca.em(detalhe) });
@@ -102,7 +104,7 @@ export function criarConversaAberta(
     const conhecido = padrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
     if (conhecido) canal.mostrar(conhecido, { guardado: guardada || !padrao });
     else lista.esqueleto();
-    caixa.focar();
+    if (!semFoco) caixa.focar();
   }
 
   /** O canal aberto sumiu. O texto que ia para ele espera sem o foco: um Enter a caminho o publicaria em outro. */
@@ -146,7 +148,7 @@ export function criarConversaAberta(
 
   async function abrirSala(
     salaId: string,
-    { canalId = null, silencioso = false, detalhe: jaPedido }: ComoAbrir = {},
+    { canalId = null, silencioso = false, semFoco = false, detalhe: jaPedido }: ComoAbrir = {},
   ): Promise<boolean> {
     const vez = ++aberturas;
     const outra = salaId !== estado.pedida;
@@ -158,7 +160,7 @@ export function criarConversaAberta(
     const guardada = outra ? cache.sala(salaId) : null;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
-      mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true });
+      mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true, semFoco });
     } else if (outra) lista.esqueleto();
     const canalDoCache = estado.canalAtual;
     const pedir = () => {
@@ -183,7 +185,7 @@ export function criarConversaAberta(
       if (detalhe.canalPadrao) lidos.conferir(trecho, { salaId, canalId: detalhe.canalPadrao });
       const jaEstava = salaId === salaAtual();
       if (jaEstava) atualizarSala(detalhe, trecho);
-      else mostrarSala(detalhe, trecho, { pedido: canalId, guardada: false });
+      else mostrarSala(detalhe, trecho, { pedido: canalId, guardada: false, semFoco });
       cache.guardarSala(salaId, { ...detalhe, ...trecho });
       if (mudouNoCaminho) acertarSala();
       acertarAoEntrar();
@@ -273,14 +275,16 @@ export function criarConversaAberta(
     async esquecerSala(salaId: string): Promise<void> {
       const aberta = salaId === salaAtual();
       const vez = aberta ? ++aberturas : aberturas;
+      const escrevia = document.activeElement === caixa.entrada;
       if (aberta) {
         canal.deixar();
+        caixa.entrada.blur();
         ouvirSala(null);
       }
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
         const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));
-        if (seguinte) await abrirSala(seguinte);
+        if (seguinte) await abrirSala(seguinte, { semFoco: escrevia });
         else mostrarInicio();
       }
       // Só agora: quem sai de uma sala guarda a tela dela.

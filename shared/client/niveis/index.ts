@@ -1,4 +1,5 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { umaPorVez } from '../tela-a-pedido.ts';
 
 /** A experiência ganha em voz: o que chega dela, e as telas que a mostram. */
 export function ligarNiveis(nucleo: Nucleo) {
@@ -14,8 +15,10 @@ export function ligarNiveis(nucleo: Nucleo) {
   });
 
   return {
-    abrirNivel: async () => (await tentar(import('./painel.ts')))?.abrirPainelDeNivel(nucleo),
-    abrirRanking: async (salaId: string) => (await tentar(import('./ranking.ts')))?.abrirRankingDaSala(nucleo, salaId),
+    abrirNivel: umaPorVez(async () => (await tentar(import('./painel.ts')))?.abrirPainelDeNivel(nucleo)),
+    abrirRanking: umaPorVez(async (salaId: string) =>
+      (await tentar(import('./ranking.ts')))?.abrirRankingDaSala(nucleo, salaId),
+    ),
   };
 }
 

@@ -2,6 +2,7 @@ import { botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { umaPorVez } from '../tela-a-pedido.ts';
 import { coberta, guardarTeclas } from '../ui/index.ts';
 
 /** Os botões de ver as fixadas e de procurar mensagens. O Ctrl+F procura aqui, e não só no que está na tela. */
@@ -19,7 +20,9 @@ export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
     if (busca) busca.abrirBusca(nucleo, conversa, aoFechar);
     else aoFechar();
   }
-  const verFixadas = async () => (await tentar(import('./fixadas.ts')))?.abrirFixadas(nucleo, conversa);
+  const verFixadas = umaPorVez(async () => {
+    (await tentar(import('./fixadas.ts')))?.abrirFixadas(nucleo, conversa);
+  });
 
   casca.cabecalho.append(
     botaoDeIcone('Mensagens fixadas', ICONES.fixar, verFixadas),

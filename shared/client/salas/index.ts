@@ -6,6 +6,7 @@ import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { umaPorVez } from '../tela-a-pedido.ts';
 import { confirmar } from '../ui/index.ts';
 import { criarEntradas } from './criar-ou-entrar.ts';
 
@@ -55,7 +56,9 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
 
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
-  const convidar = async (sala: LinhaDaSala) => (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo);
+  const convidar = umaPorVez(async (sala: LinhaDaSala) =>
+    (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo),
+  );
   async function configurar(salaId: string): Promise<void> {
     const modulo = await tentar(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });

@@ -6,6 +6,7 @@ import { aplicarSaida, listarDispositivos } from '../microfone/saida.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { sons } from '../sons.ts';
+import { umaPorVez } from '../tela-a-pedido.ts';
 import { criarAusencia } from './ausencia.ts';
 import { type Controles, ligarBarra } from './barra.ts';
 import { criarVoz, type Encerramento } from './cliente.ts';
@@ -126,14 +127,14 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     voz.acertarSom();
     for (const fazer of aoMudarAjustes) fazer();
   });
-  async function abrirAjustes(): Promise<void> {
+  const abrirAjustes = umaPorVez(async () => {
     const modulo = await tentar(import('../microfone/painel.ts'));
     modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
       ajustes = salvar(novos);
       voz.aplicarAjustes();
       for (const fazer of aoMudarAjustes) fazer();
     });
-  }
+  });
   const dicaDosAjustes = 'Voz e áudio';
 
   return {
