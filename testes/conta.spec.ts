@@ -291,6 +291,19 @@ test('a conta que acaba no meio de uma transmissão sai da página sem que o nav
   await ana.waitForURL(`${servidor.url}/`);
 });
 
+test('sair da conta numa aba tira do ar a tela que outra transmite', async ({ browser }) => {
+  const [ana] = await abrirTurma(browser, servidor.url, ['Ana'], { antesDeAbrir: ([dona]) => porTelaDeProva(dona) });
+  // Quem não quisesse sair da página ficaria nela, ao vivo e sem conta.
+  ana.on('dialog', (pergunta) => pergunta.dismiss());
+  await entrarNaVoz(ana);
+  await compartilharTela(ana);
+  const outraAba = await ana.context().newPage();
+  await outraAba.goto(`${servidor.url}/app`);
+  await outraAba.getByRole('button', { name: 'Sair da conta' }).click();
+  await outraAba.getByRole('button', { name: 'Sair', exact: true }).click();
+  await ana.waitForURL('**/entrar?*');
+});
+
 test('o nome, a biografia e o jogo de alguém aparecem na hora a quem está na sala', async ({ browser }) => {
   const gabi = await abrir(browser, 'Gabi');
   const convite = await criarSala(gabi, 'Jogatina');

@@ -124,6 +124,34 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   await expect(bia.getByRole('dialog')).toHaveCount(0);
 });
 
+test('quem é tirado da voz ou da sala no meio de uma transmissão lê por quê', async ({ browser }) => {
+  const [ana, bia, caio] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia', 'Caio'], {
+    antesDeAbrir: ([, ...outros]) => Promise.all(outros.map((page) => porTelaDeProva(page))),
+  });
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
+  const tirarDaVoz = async () => {
+    await ana.locator('.voz-pessoa-quem', { hasText: 'Bia' }).press('Enter');
+    await ana.getByRole('button', { name: 'Desconectar da voz' }).click();
+  };
+  for (const [page, tirar, aviso] of [
+    [bia, tirarDaVoz, 'Você foi desconectado da voz por um moderador da sala.'],
+    [
+      bia,
+      () => pedirComo(ana, 'DELETE', `/salas/${salaId}/membros/${usuario.id}`),
+      'Você não faz mais parte dessa sala.',
+    ],
+    [caio, () => pedirComo(ana, 'DELETE', `/salas/${salaId}`), 'Essa sala foi excluída.'],
+  ] as const) {
+    await entrarNaVoz(page);
+    await compartilharTela(page);
+    await tirar();
+    await expect(page.getByRole('region', { name: 'Chamada' })).toBeHidden();
+    await expect(page.getByRole('alert')).toHaveText(aviso);
+    expect(await page.evaluate('telaDeProva.active')).toBe(false);
+  }
+});
+
 test('quem dormiu no meio de uma transmissão acorda fora do ar, e sabe por quê', async ({ browser }) => {
   const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
     antesDeAbrir: async ([dona]) => {

@@ -59,8 +59,15 @@ export function criarTentar(aviso: Aviso): Tentar {
 }
 
 export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plataforma)): Nucleo {
-  const api = criarApi(plataforma);
   const pagina = criarEstado();
+  const api = criarApi({
+    ...plataforma,
+    aoPerderSessao() {
+      // A quem transmite o navegador perguntaria se quer mesmo sair, e quem ficasse seguiria no ar sem conta.
+      pagina.mudar({ minhaTransmissao: null });
+      plataforma.aoPerderSessao();
+    },
+  });
   const casca = criarCasca(pagina);
   const aviso = criarTorradas(casca.torradas);
 

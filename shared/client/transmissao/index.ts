@@ -83,6 +83,19 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     });
   });
 
+  function encerrar(): void {
+    tela.parar({ silencioso: true });
+    camera.desligar({ silencioso: true });
+  }
+  // Quem perde a sala lê por quê noutro aviso, e o desta transmissão o cobriria.
+  const perdeuSala = (salaId: string) => {
+    if (estado.minhaTransmissao?.salaId === salaId) encerrar();
+  };
+  ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
+    if (!membros.some(({ id }) => id === pagina.euId())) perdeuSala(salaId);
+  });
+  ligacao.ouvir('sala:excluida', ({ salaId }) => perdeuSala(salaId));
+
   addEventListener('beforeunload', (evento) => {
     // Quem já perdeu a sessão perdeu também a conexão, e não tem o que proteger.
     if (estado.minhaTransmissao && ligacao.conectada()) evento.preventDefault();
@@ -91,10 +104,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   return {
     tela,
     /** A tela e a câmera saem do ar, sem dizer nada. */
-    encerrar(): void {
-      tela.parar({ silencioso: true });
-      camera.desligar({ silencioso: true });
-    },
+    encerrar,
     capturaDaCamera: () => capturaDaCamera,
     handleSignal: (de: string, dados: unknown): boolean =>
       tela.handleSignal(de, dados) || camera.handleSignal(de, dados),

@@ -84,8 +84,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       // Quem acaba de acordar o computador ainda está na tela de bloqueio.
       if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
       // Depois do que se diz a quem transmitia: só há um aviso por vez, e este conta por quê.
-      else if (motivo === 'sumico') queueMicrotask(avisar);
-      else avisar();
+      else queueMicrotask(avisar);
     },
   });
   const { entrar, nome, garantirNoCanal, garantirParaTransmitir } = criarEntradaNaVoz(nucleo, voz);
