@@ -166,6 +166,18 @@ test('quem usa o teclado continua perto do que acabou de tirar', async ({ browse
   await expect(foco).toHaveAccessibleName('Canais');
 });
 
+test('excluir um canal pelo teclado não deixa o foco no botão que abre o microfone', async ({ browser }) => {
+  const { ana, sala, daSala } = await reunir(browser);
+  await pedirComo(ana, 'POST', `/salas/${sala.id}/canais`, { nome: 'provas', tipo: 'texto' });
+  await ana.goto(daSala);
+  for (const name of ['Opções de provas', 'Excluir', 'Excluir canal']) {
+    await ana.getByRole('button', { name, exact: true }).focus();
+    await ana.keyboard.press('Enter');
+  }
+  await expect(ana.getByRole('button', { name: 'provas', exact: true })).toHaveCount(0);
+  await expect(ana.locator(':focus')).toHaveAccessibleName('Opções de Geral');
+});
+
 test('um nome de 24 letras largas cabe em toda tela de telefone', async ({ browser }) => {
   const { ana, sala, outros, daSala } = await reunir(browser, ['Bia'], FUNDADORA);
   const [bia] = outros;

@@ -42,9 +42,13 @@ function focar(elemento: Element | null | undefined): boolean {
 
 /**
  * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
- * no lugar dela; e nada rola por isso.
+ * no lugar dela; e nada rola por isso. `herda` diz quais podem receber o foco sem que a pessoa as escolha.
  */
-export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
+export function mantendoFoco(
+  dentroDe: Element,
+  mudar: () => void,
+  herda: (linha: HTMLElement) => boolean = () => true,
+): void {
   const marcados = () => [...dentroDe.querySelectorAll<HTMLElement>('[data-id]')];
   const antes = marcados();
   const lugar = antes.indexOf(document.activeElement as HTMLElement);
@@ -53,7 +57,7 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
   const agora = marcados();
   const mesmo = agora.find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
   if (!mesmo) soltarTecla();
-  focar(mesmo ?? agora[lugar] ?? agora.at(-1) ?? dentroDe.closest('[tabindex]'));
+  focar(mesmo ?? agora.slice(lugar).find(herda) ?? agora.findLast(herda) ?? dentroDe.closest('[tabindex]'));
 }
 
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>

@@ -75,7 +75,9 @@ export function ligarCanais(
     const { detalhe } = estado;
     if (!detalhe || detalhe.dm) return;
     const canais = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === null);
-    mantendoFoco(lugar, () => {
+    // Um Enter a mais ao excluir um canal abriria o microfone no de voz que ficou no lugar dele.
+    const herda = ({ dataset }: HTMLElement) => !dataset.canalDeVoz;
+    const refazerTudo = () => {
       textoEl.replaceChildren();
       vozEl.replaceChildren();
       const lugarDe = prepararCategorias({
@@ -92,7 +94,8 @@ export function ligarCanais(
         const embaixo = canal.tipo === 'voz' ? [voz.listaDe(canal.id)] : topicos.map(desenharTopico);
         lugarDe(canal)?.append(desenharCanal(canal), ...embaixo);
       }
-    });
+    };
+    mantendoFoco(lugar, refazerTudo, herda);
   }
   pagina.observar(['detalhe', 'canalAtual', 'naoLidas'], desenhar);
   let canalDaChamada: string | null = null;
