@@ -66,6 +66,8 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
+  // A Biblioteca é o último canal. A página da Ana sabe da mudança um pouco depois da Bia.
+  await expect(ana.locator('.voz-lista').last()).toContainText('Bia');
   // A linha se refez noutro canal, e o teclado volta a ela.
   await ana.keyboard.press('Escape');
   await expect(linhaDe(ana, 'Bia').getByRole('button')).toBeFocused();

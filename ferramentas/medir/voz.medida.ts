@@ -5,15 +5,15 @@ import { setTimeout as esperar } from 'node:timers/promises';
 import type { Browser, Page } from '@playwright/test';
 import { abrirLinha } from '../../testes/linha.ts';
 import { abrirLinhaDeVoz } from '../../testes/linha-de-voz.ts';
-import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { abrirNavegadorDeChamadas } from '../navegador.ts';
-import { abrirDupla, maiorSilencio, ouvirSeNua, quandoOuvir, recomecar, SEM_MARCA } from './dupla.ts';
+import { abrirDupla, maiorSilencio, ouvirSeNua, quandoOuvir, recomecar } from './dupla.ts';
 import { medir } from './quadro.ts';
+import { abrirSalaDeVoz, canalDeVoz, ouvirTodas, sair } from './sala-de-voz.ts';
 
 const SEGUNDOS = 6;
-/** Mede-se a chamada em curso: a página que acabou de abrir e as conexões que se procuram gastam por fora dela. */
-const ASSENTAR_MS = 3000;
+/** Mede-se a chamada em curso: a página que acabou de abrir e as conexões que se procuram gastam por fora dela, por segundos. */
+const ASSENTAR_MS = 8000;
 const CORTE_MS = 10_000;
 
 const pasta = mkdtempSync(join(tmpdir(), 'quorbel-medir-'));
@@ -21,63 +21,7 @@ const ambiente = { CADASTRO_BURST: '1000', DB_PATH: join(pasta, 'q.db') };
 let servidor = await subirServidor(ambiente);
 const navegador = await abrirNavegadorDeChamadas();
 
-/** Pessoas na mesma sala, fora da voz. Cada página guarda o que abre, para se contar o que ficou aberto. */
-async function abrirSala(quantas: number): Promise<Page[]> {
-  const letra = (n: number) => String.fromCharCode(65 + n);
-  const nomes = Array.from({ length: quantas }, (_, i) => `Voz${letra(quantas)}${letra(i)}`);
-  const pessoas: Page[] = [];
-  for (const nome of nomes) pessoas.push(await abrirPessoa(navegador, servidor.url, nome, '/version'));
-  const [dona, ...outras] = pessoas as [Page, ...Page[]];
-  const { sala } = await pedirComo<{ sala: { id: string } }>(dona, 'POST', '/salas', { nome: 'Voz' });
-  const { convite } = await pedirComo<{ convite: { codigo: string } }>(dona, 'POST', `/salas/${sala.id}/convites`, {});
-  for (const outra of outras) await pedirComo(outra, 'POST', `/convites/${convite.codigo}/aceitar`);
-  for (const pessoa of pessoas) {
-    await pessoa.addInitScript(SEM_MARCA);
-    await pessoa.addInitScript(() => {
-      const abertos = {
-        conexoes: [] as RTCPeerConnection[],
-        sons: [] as AudioContext[],
-        trilhas: [] as MediaStreamTrack[],
-      };
-      window.RTCPeerConnection = class extends RTCPeerConnection {
-        constructor(configuracao?: RTCConfiguration) {
-          super(configuracao);
-          abertos.conexoes.push(this);
-        }
-      };
-      window.AudioContext = class extends AudioContext {
-        constructor(opcoes?: AudioContextOptions) {
-          super(opcoes);
-          abertos.sons.push(this);
-        }
-      };
-      const abrir = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-      navigator.mediaDevices.getUserMedia = async (pedido) => {
-        const fluxo = await abrir(pedido);
-        abertos.trilhas.push(...fluxo.getTracks());
-        return fluxo;
-      };
-      Object.assign(window, { abertos });
-    });
-    await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
-    await canalDeVoz(pessoa).waitFor();
-  }
-  return pessoas;
-}
-const canalDeVoz = (page: Page) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral, canal de voz' });
-const sair = (page: Page) => page.locator('#btn-desligar').click();
-
-/** Espera o som de todas as outras pessoas chegar. */
-const ouvirTodas = (page: Page, outras: number) =>
-  page.waitForFunction(
-    (outras) => {
-      const sons = [...document.querySelectorAll('audio')].filter((som) => som.currentTime > 0);
-      return sons.length === outras;
-    },
-    outras,
-    { polling: 20, timeout: 60_000 },
-  );
+const abrirSala = (quantas: number) => abrirSalaDeVoz(navegador, servidor.url, quantas);
 
 /** Duas conexões nuas numa página só, do pedido do microfone ao som do outro lado. */
 const ligarNuas = (page: Page) =>

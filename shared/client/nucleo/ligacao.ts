@@ -68,6 +68,13 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     socket.on(nome as string, aoChegar);
   };
 
+  let recebidos = 0;
+  // Cada volta tem o seu transporte.
+  socket.io.on('open', () => {
+    socket.io.engine.on('packet', () => {
+      recebidos++;
+    });
+  });
   socket.on('connect', () => {
     anterior = socket.id;
     mudar('online');
@@ -136,6 +143,8 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     /** O id desta conexão, que muda a cada volta; nada enquanto ela não está de pé. */
     id: () => socket.id ?? null,
     conectada: () => socket.connected,
+    /** Quanto já chegou por ela, de qualquer coisa: enquanto cresce, a linha está viva. */
+    recebidos: () => recebidos,
     perguntar,
     /** Troca uma conexão que parece viva e já não responde. */
     religar(): void {

@@ -127,6 +127,14 @@ export function mungeSdp(sdp: string, pedidos: PedidosDaOferta): string {
   });
 }
 
+/** A voz sem o silêncio: enquanto ninguém fala, quem lê isto quase não manda pacotes. */
+export function pedirSemSilencio(sdp: string): string {
+  const som = formatosDeSom(sdp);
+  return mudarParametros(sdp, (parametros, formato) => {
+    if (som.includes(formato)) parametros.set('usedtx', '1');
+  });
+}
+
 /** A resposta com o que a oferta pediu: é a resposta que o navegador de quem transmite obedece. */
 export function copiarDaOferta(resposta: string, oferta: string): string {
   const som = formatosDeSom(oferta);

@@ -30,8 +30,10 @@ function montar() {
   let conectada = true;
   const ouvir = (nome: string, fazer: (dados?: unknown) => void) => ouvintes.set(nome, fazer);
   const [aviso, aoMovimento, aoEncerrar, religar] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  let recebidos = 0;
   const ligacao = {
     conectada: () => conectada,
+    recebidos: () => recebidos,
     religar,
     contar: (nome: string, dados: unknown) => conectada && pedidos.push([nome, dados]),
     async perguntar(nome: string, dados: unknown, aoResponder: (resposta: unknown) => void) {
@@ -66,7 +68,10 @@ function montar() {
     responder: (resposta: unknown) => responder?.(resposta),
     aceitar: (eu = 'eu-1', participantes: object[] = []) =>
       responder?.({ ok: true, canal: { id: 'c' }, eu, participantes }),
-    chegar: (nome: string, dados?: unknown) => ouvintes.get(nome)?.(dados),
+    chegar(nome: string, dados?: unknown) {
+      recebidos++;
+      ouvintes.get(nome)?.(dados);
+    },
     cair() {
       conectada = false;
       responder?.({ ok: false, erro: 'Sem conexão.', caiu: true });
@@ -224,6 +229,18 @@ test('quando a voz se perde, só uma conexão que não responde se troca; uma qu
     0, 1, 0, 0,
   ]);
   expect([await perguntar(1000), await perguntar(5000)]).toEqual([0, 1]);
+});
+
+test('uma linha em que ainda chega alguma coisa não está morta, por mais que a resposta demore', async () => {
+  const { chegar, religar } = montar();
+  som.perder();
+  for (let vez = 0; vez < 10; vez++) {
+    await vi.advanceTimersByTimeAsync(2000);
+    chegar('chat:nova');
+  }
+  expect(religar).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(3500);
+  expect(religar).toHaveBeenCalledOnce();
 });
 
 test('cada troca de rede se nota tão depressa quanto a primeira', async () => {

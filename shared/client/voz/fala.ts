@@ -1,8 +1,11 @@
 const CONFERIR_MS = 200;
 /** Acima do barulho de um microfone parado, na média de 0 a 255. */
 const FALANDO = 12;
-/** O medidor não toca nada, e uma saída de som aberta custa um décimo da chamada. Onde isto não existe, ele abre uma. */
-const SEM_SAIDA: AudioContextOptions & { sinkId: object } = { sinkId: { type: 'none' } };
+/**
+ * O medidor não toca nada, e uma saída de som aberta custa um décimo da chamada. Onde isto não existe, ele abre uma.
+ * Sem ninguém a ouvir, o som pode vir em blocos maiores, que custam muito menos do que os de 3 ms.
+ */
+const SEM_SAIDA: AudioContextOptions & { sinkId: object } = { sinkId: { type: 'none' }, latencyHint: 0.05 };
 
 interface Medidor {
   fonte: MediaStreamAudioSourceNode;

@@ -23,8 +23,14 @@ export function criarLinhaMorta(ligacao: Ligacao) {
         respondeu = true;
       });
       let passou = 0;
-      for (; passou < paciencia && !respondeu; passou += OLHAR_MS) {
+      let calada = 0;
+      let recebidos = ligacao.recebidos();
+      while (calada < paciencia && !respondeu) {
         await new Promise((pronto) => setTimeout(pronto, OLHAR_MS));
+        passou += OLHAR_MS;
+        // O que chega enquanto a resposta demora vem de um servidor ocupado, e não de uma linha morta.
+        calada = ligacao.recebidos() === recebidos ? calada + OLHAR_MS : 0;
+        recebidos = ligacao.recebidos();
       }
       conferindo = false;
       if (respondeu) {

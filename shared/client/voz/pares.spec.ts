@@ -12,6 +12,14 @@ const codigo = `
     fonte.start();
     return saida.stream;
   };
+  /** Um microfone aberto em que ninguém fala. */
+  window.silencio = () => {
+    const saida = audio.createMediaStreamDestination();
+    const fonte = new ConstantSourceNode(audio, { offset: 0 });
+    fonte.connect(saida);
+    fonte.start();
+    return saida.stream;
+  };
   const pessoas = new Map();
   const esperar = (ms) => new Promise((pronto) => setTimeout(pronto, ms));
 
@@ -101,6 +109,18 @@ test('negociações que se cruzam, recomeçam ou ganham um microfone depois term
     recomecar();`);
   await ouvem("ouve('a', 'b', 900) && ouve('b', 'a', 600)");
 
+  // Uma saiu e voltou com a oferta a caminho, e responde a ela em vez de ofertar; a outra já espera a oferta de quem volta.
+  await fazer(`
+    pessoa('a').pares.fechar('b');
+    pessoa('b').pares.fechar('a');
+    await abrir('a', 'b');
+    pessoa('a').pares.fechar('b');
+    abrir('a', 'b', { ofertante: false });
+    await esperar(60);
+    abrir('b', 'a');`);
+  // Antes do prazo em que uma delas pediria conserto.
+  await page.waitForFunction("ouve('a', 'b', 900) && ouve('b', 'a', 600)", null, { polling: 50, timeout: 12_000 });
+
   // O microfone abriu entre a chegada de alguém e a oferta dele.
   await fazer(`
     const { pares } = criar('e');
@@ -162,4 +182,21 @@ test('entre máquinas tão ocupadas que a resposta passa do prazo, uma tentativa
     await page.waitForTimeout(100);
   }
   expect(await seOuvem()).toBe(true);
+});
+
+test('enquanto alguém se cala, quase nada se manda', async ({ page }) => {
+  await abrirBancada(page, codigo);
+  await page.evaluate("criar('a', 600); criar('b'); pessoa('b').voz = silencio(); abrir('a', 'b'); 0");
+  await page.waitForFunction("ouve('b', 'a', 600)");
+  const pacotesPorSegundo = (de: string) =>
+    page.evaluate<number>(`(async () => {
+      const [pc] = pessoa('${de}').pares.conexoes();
+      const contar = async () => [...(await pc.getStats()).values()].find(({ type }) => type === 'outbound-rtp').packetsSent;
+      const antes = await contar();
+      await esperar(2000);
+      return ((await contar()) - antes) / 2;
+    })()`);
+  const [falando, calada] = [await pacotesPorSegundo('a'), await pacotesPorSegundo('b')];
+  expect(falando).toBeGreaterThan(40);
+  expect(calada).toBeLessThan(10);
 });

@@ -1,6 +1,13 @@
-import { ehDoBot, lerSinal, origemDe, respondeA, type SinalDeVoz } from '../../protocolo/sinais-de-voz.ts';
+import {
+  type Descricao,
+  ehDoBot,
+  lerSinal,
+  origemDe,
+  respondeA,
+  type SinalDeVoz,
+} from '../../protocolo/sinais-de-voz.ts';
 import type { ObterIce } from '../ice.ts';
-import { copiarDaOferta } from '../transmissao/sdp.ts';
+import { copiarDaOferta, pedirSemSilencio } from '../transmissao/sdp.ts';
 import { esperaAposPerda, PRAZO_CONECTAR_MS, prazoDaResposta, proximoPasso, RECENTE_MS } from './recuperacao.ts';
 
 interface OpcoesDosPares {
@@ -41,6 +48,12 @@ interface Abertura {
   par: Promise<Par | null>;
   desistiu: boolean;
 }
+
+/** Este lado da conexão, como o outro o recebe. Da música não se tira nada. */
+const descricaoPara = (id: string, { type, sdp }: RTCSessionDescription): Descricao => ({
+  type,
+  sdp: ehDoBot(id) ? sdp : pedirSemSilencio(sdp),
+});
 
 interface ComoAbrir {
   ofertante: boolean;
@@ -148,7 +161,8 @@ export function criarPares({
         par.pc.createOffer({ iceRestart }).then((oferta) => par.pc.setLocalDescription(oferta)),
       );
       const { localDescription: sdp } = par.pc;
-      if (sdp && eDeAgora(id, par)) enviar(id, { tipo: 'oferta', sdp: sdp.toJSON(), ...(recriar && { recriar }) });
+      if (sdp && eDeAgora(id, par))
+        enviar(id, { tipo: 'oferta', sdp: descricaoPara(id, sdp), ...(recriar && { recriar }) });
     } catch {
       par.ofertando = false;
     }
@@ -180,7 +194,7 @@ export function criarPares({
     // Sem isto na resposta, o navegador junta num só os dois lados da música.
     await pc.setLocalDescription({ type: 'answer', sdp: ehDoBot(id) ? copiarDaOferta(sdp, oferta.sdp ?? '') : sdp });
     if (pc.localDescription) {
-      enviar(id, { tipo: 'resposta', sdp: pc.localDescription.toJSON(), oferta: origemDe(oferta) });
+      enviar(id, { tipo: 'resposta', sdp: descricaoPara(id, pc.localDescription), oferta: origemDe(oferta) });
     }
   }
 
@@ -300,7 +314,11 @@ export function criarPares({
       return;
     }
     // A resposta a uma conexão que já se refez deixaria esta muda.
-    if (!respondeA(par.pc.localDescription, sinal)) return;
+    if (!respondeA(par.pc.localDescription, sinal)) {
+      // Quem sai e volta responde à oferta feita a quem saiu, e cada lado ficaria à espera do outro.
+      if (!par.ofertante) await recriar(de, par.tentativas);
+      return;
+    }
     await ate(par, conhecer(de, par, sinal.sdp));
     par.ofertando = false;
   }
