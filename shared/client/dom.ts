@@ -40,24 +40,27 @@ function focar(elemento: Element | null | undefined): boolean {
   });
 }
 
+const marcados = (dentroDe: Element): HTMLElement[] => [...dentroDe.querySelectorAll<HTMLElement>('[data-id]')];
+/** Uma linha com `data-so-escolhida` nunca recebe o foco sem que a pessoa a escolha. */
+const herda = ({ dataset }: HTMLElement): boolean => dataset.soEscolhida === undefined;
+/** A linha que ficou no lugar de uma que se foi. */
+function noLugar(dentroDe: Element, lugar: number): HTMLElement | undefined {
+  const agora = marcados(dentroDe);
+  return agora.slice(lugar).find(herda) ?? agora.findLast(herda);
+}
+
 /**
  * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
- * no lugar dela; e nada rola por isso. `herda` diz quais podem receber o foco sem que a pessoa as escolha.
+ * no lugar dela; e nada rola por isso.
  */
-export function mantendoFoco(
-  dentroDe: Element,
-  mudar: () => void,
-  herda: (linha: HTMLElement) => boolean = () => true,
-): void {
-  const marcados = () => [...dentroDe.querySelectorAll<HTMLElement>('[data-id]')];
-  const antes = marcados();
+export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
+  const antes = marcados(dentroDe);
   const lugar = antes.indexOf(document.activeElement as HTMLElement);
   mudar();
   if (lugar < 0) return;
-  const agora = marcados();
-  const mesmo = agora.find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
+  const mesmo = marcados(dentroDe).find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
   if (!mesmo) soltarTecla();
-  focar(mesmo ?? agora.slice(lugar).find(herda) ?? agora.findLast(herda) ?? dentroDe.closest('[tabindex]'));
+  focar(mesmo ?? noLugar(dentroDe, lugar) ?? dentroDe.closest('[tabindex]'));
 }
 
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
@@ -65,11 +68,13 @@ export const refazer = (lista: Element, linhas: readonly Node[]): void =>
 
 /**
  * Quem tem o foco agora, para devolvê-lo depois. Se a lista dele se refez enquanto isso, quem o recebe é a linha de mesmo
- * `data-id`, no lugar mais perto de onde ela estava; e, se ela se foi, a parte da página em que estava.
+ * `data-id`, no lugar mais perto de onde ela estava; se ela se foi, a que ficou no lugar dela, ou a parte da página.
  */
 export function lembrarFoco(quem = document.activeElement): () => void {
   const emVolta: Element[] = [];
   for (let acima = quem?.parentElement; acima; acima = acima.parentElement) emVolta.push(acima);
+  const parte = emVolta.find((lugar) => lugar.matches('[tabindex]'));
+  const lugar = parte ? marcados(parte).indexOf(quem as HTMLElement) : -1;
   function atual(): Element | null | undefined {
     if (!(quem instanceof HTMLElement) || quem.isConnected || !quem.dataset.id) return quem;
     const igual = `[data-id="${CSS.escape(quem.dataset.id)}"]`;
@@ -77,8 +82,13 @@ export function lembrarFoco(quem = document.activeElement): () => void {
   }
   return () => {
     const destino = atual();
-    if (destino?.isConnected) focar(destino);
-    else focar(emVolta.find((lugar) => lugar.isConnected)?.closest('[tabindex]'));
+    if (destino?.isConnected) {
+      focar(destino);
+      return;
+    }
+    soltarTecla();
+    const herdeira = parte?.isConnected && lugar >= 0 && noLugar(parte, lugar);
+    focar(herdeira || emVolta.find((lugar) => lugar.isConnected)?.closest('[tabindex]'));
   };
 }
 

@@ -57,6 +57,8 @@ export function ligarCanais(
         class: ['linha canal', aberto && 'ativa', naoLidas > 0 && 'nao-lida'].filter(Boolean).join(' '),
         'data-id': canal.id,
         'data-canal-de-voz': deVoz && canal.id,
+        // Um Enter a mais ao excluir um canal abriria o microfone no de voz que ficou no lugar dele.
+        'data-so-escolhida': deVoz,
         'aria-current': aberto && 'true',
         onclick: abrir,
       },
@@ -75,9 +77,7 @@ export function ligarCanais(
     const { detalhe } = estado;
     if (!detalhe || detalhe.dm) return;
     const canais = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === null);
-    // Um Enter a mais ao excluir um canal abriria o microfone no de voz que ficou no lugar dele.
-    const herda = ({ dataset }: HTMLElement) => !dataset.canalDeVoz;
-    const refazerTudo = () => {
+    mantendoFoco(lugar, () => {
       textoEl.replaceChildren();
       vozEl.replaceChildren();
       const lugarDe = prepararCategorias({
@@ -94,8 +94,7 @@ export function ligarCanais(
         const embaixo = canal.tipo === 'voz' ? [voz.listaDe(canal.id)] : topicos.map(desenharTopico);
         lugarDe(canal)?.append(desenharCanal(canal), ...embaixo);
       }
-    };
-    mantendoFoco(lugar, refazerTudo, herda);
+    });
   }
   pagina.observar(['detalhe', 'canalAtual', 'naoLidas'], desenhar);
   let canalDaChamada: string | null = null;
