@@ -60,14 +60,27 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await bia.mouse.up();
   await naBarra('Geral');
 
+  // A página de quem move sabe da mudança um pouco depois da de quem muda.
+  const noCanal = (lugar: number) => expect(ana.locator('.voz-lista').nth(lugar)).toContainText('Bia');
+  await noCanal(0);
+
+  // A Bia liga o microfone enquanto a Ana aperta a linha dela, e o clique vale.
+  await linhaDe(ana, 'Bia').hover();
+  await ana.mouse.down();
+  await bia.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Microfone' }).click();
+  await ana.waitForTimeout(500);
+  await ana.mouse.up();
+  await expect(ana.getByRole('button', { name: 'Mover para' })).toBeVisible();
+  await expect(linhaDe(ana, 'Bia').getByLabel('microfone desligado')).toHaveCount(0);
+  await ana.keyboard.press('Escape');
+
   // Sem o mouse, pelo cartão.
   await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
   await expect(ana.getByRole('menuitem')).toHaveText(['🔊 Biblioteca']);
   await ana.keyboard.press('Enter');
   await naBarra('Biblioteca');
-  // A Biblioteca é o último canal. A página da Ana sabe da mudança um pouco depois da Bia.
-  await expect(ana.locator('.voz-lista').last()).toContainText('Bia');
+  await noCanal(1);
   // A linha se refez noutro canal, e o teclado volta a ela.
   await ana.keyboard.press('Escape');
   await expect(linhaDe(ana, 'Bia').getByRole('button')).toBeFocused();
@@ -101,12 +114,13 @@ test('quem dormiu na chamada não é levada a outro canal pelo aviso que a esper
   const salaId = new URL(ana.url()).searchParams.get('sala');
   await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
   await entrarNaVoz(ana, bia);
-  // Horas depois, o aviso chega antes da primeira batida de qualquer relógio.
   const agora = await bia.evaluate(() => Date.now());
   await bia.clock.pauseAt(agora + 5000);
-  await bia.clock.setSystemTime(agora + 3 * 3_600_000);
   await linhaDe(ana, 'Bia').getByRole('button').press('Enter');
   await ana.getByRole('button', { name: 'Mover para' }).press('Enter');
+  await expect(ana.getByRole('menuitem')).toBeFocused();
+  // Horas depois, o aviso chega antes da primeira batida de qualquer relógio. O que a página dissesse derrubaria a conexão.
+  await bia.clock.setSystemTime(agora + 3 * 3_600_000);
   await ana.keyboard.press('Enter');
   await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
   await bia.clock.resume();

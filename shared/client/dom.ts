@@ -66,22 +66,37 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
 export const refazer = (lista: Element, linhas: readonly Node[]): void =>
   mantendoFoco(lista, () => lista.replaceChildren(...linhas));
 
+function emVoltaDe(quem: Element | null): Element[] {
+  const emVolta: Element[] = [];
+  for (let acima = quem?.parentElement; acima; acima = acima.parentElement) emVolta.push(acima);
+  return emVolta;
+}
+/** Esta linha ou, se a lista dela se refez, a de mesmo `data-id` no lugar mais perto de onde ela estava. */
+function comoEstaAgora(quem: Element | null, emVolta: readonly Element[]): Element | null | undefined {
+  if (!(quem instanceof HTMLElement) || quem.isConnected || !quem.dataset.id) return quem;
+  const igual = `[data-id="${CSS.escape(quem.dataset.id)}"]`;
+  return emVolta.find((lugar) => lugar.isConnected && lugar.querySelector(igual))?.querySelector(igual);
+}
+
+/** Uma linha em que se clicou pode se refazer enquanto o que ela abre ainda vem. Diz qual é ela quando se precisa. */
+export function seguirLinha(linha: HTMLElement): () => HTMLElement {
+  const emVolta = emVoltaDe(linha);
+  return () => {
+    const agora = comoEstaAgora(linha, emVolta);
+    return agora instanceof HTMLElement ? agora : linha;
+  };
+}
+
 /**
  * Quem tem o foco agora, para devolvê-lo depois. Se a lista dele se refez enquanto isso, quem o recebe é a linha de mesmo
  * `data-id`, no lugar mais perto de onde ela estava; se ela se foi, a que ficou no lugar dela, ou a parte da página.
  */
 export function lembrarFoco(quem = document.activeElement): () => void {
-  const emVolta: Element[] = [];
-  for (let acima = quem?.parentElement; acima; acima = acima.parentElement) emVolta.push(acima);
+  const emVolta = emVoltaDe(quem);
   const parte = emVolta.find((lugar) => lugar.matches('[tabindex]'));
   const lugar = parte ? marcados(parte).indexOf(quem as HTMLElement) : -1;
-  function atual(): Element | null | undefined {
-    if (!(quem instanceof HTMLElement) || quem.isConnected || !quem.dataset.id) return quem;
-    const igual = `[data-id="${CSS.escape(quem.dataset.id)}"]`;
-    return emVolta.find((lugar) => lugar.isConnected && lugar.querySelector(igual))?.querySelector(igual);
-  }
   return () => {
-    const destino = atual();
+    const destino = comoEstaAgora(quem, emVolta);
     if (destino?.isConnected) {
       focar(destino);
       return;

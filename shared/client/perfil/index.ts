@@ -1,3 +1,4 @@
+import { seguirLinha } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { OpcoesDoPerfil } from './cartao.ts';
 import type { PessoaDoCartao } from './pessoa.ts';
@@ -16,7 +17,8 @@ export type AbrirPerfil = (
 
 export function ligarPerfil(nucleo: Nucleo, opcoes: OpcoesDoPerfil): AbrirPerfil {
   return async (usuarioId, ancora, vista, aoConversar) => {
+    const linha = seguirLinha(ancora);
     const modulo = await nucleo.tentar(import('./cartao.ts'));
-    modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora, vista, aoConversar });
+    modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora: linha(), vista, aoConversar });
   };
 }
