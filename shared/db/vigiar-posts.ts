@@ -1,28 +1,14 @@
 import type Database from 'better-sqlite3';
+import { vigiar } from './vigiar.ts';
 
-/** O que muda uma publicação ou a conversa em volta dela, e a coluna que diz qual é. */
-const TABELAS = { posts: 'id', post_curtidas: 'post_id', post_comentarios: 'post_id' } as const;
+const doPost = (linha: string) => `SELECT ${linha}.post_id AS alvo`;
 
-/** Gatilhos desta conexão dizem, na hora, cada publicação que mudou aqui, também em cascata. */
-export function vigiarPosts(db: Database.Database): (ouvir: (postId: number) => void) => void {
-  const ouvintes: ((postId: number) => void)[] = [];
-  db.function('post_mudou', (postId) => {
-    for (const ouvir of ouvintes) ouvir(Number(postId));
-    return null;
-  });
-  for (const [tabela, coluna] of Object.entries(TABELAS)) {
-    for (const [acao, linha] of [
-      ['INSERT', 'NEW'],
-      ['UPDATE', 'NEW'],
-      ['DELETE', 'OLD'],
-    ]) {
-      db.exec(
-        `CREATE TEMP TRIGGER vigia_${tabela}_${acao} AFTER ${acao} ON main.${tabela}
-         BEGIN SELECT post_mudou(${linha}.${coluna}); END`,
-      );
-    }
-  }
-  return (ouvir) => {
-    ouvintes.push(ouvir);
-  };
-}
+/** O que muda uma publicação ou a conversa em volta dela. */
+const TABELAS = {
+  posts: (linha: string) => `SELECT ${linha}.id AS alvo`,
+  post_curtidas: doPost,
+  post_comentarios: doPost,
+};
+
+/** Diz cada publicação que mudou. */
+export const vigiarPosts = (db: Database.Database) => vigiar(db, 'post_mudou', TABELAS, Number);
