@@ -5,6 +5,7 @@ import { subirServidor } from '../../testes/servidor.ts';
 import { FONTES, irAoVivo, listarFontesDeProva } from '../../testes/tela.ts';
 import { SEM_MARCA } from './dupla.ts';
 import { medir } from './quadro.ts';
+import { canalDeVoz } from './sala-de-voz.ts';
 
 const ESPECTADORES = 5;
 const LINHAS = 1080;
@@ -82,9 +83,6 @@ async function ateTer(page: Page, linhas: number): Promise<number> {
   return performance.now() - comeco;
 }
 
-const entrarNaVoz = (page: Page) =>
-  page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: 'Geral, canal de voz' }).click();
-
 try {
   const nomes = ['Dona', ...Array.from({ length: ESPECTADORES }, (_, i) => `Plateia${String.fromCharCode(65 + i)}`)];
   const pessoas: Page[] = [];
@@ -109,14 +107,14 @@ try {
   }
   for (const pessoa of pessoas) {
     await pessoa.goto(`${servidor.url}/app?sala=${sala.id}`);
-    await entrarNaVoz(pessoa);
+    await canalDeVoz(pessoa).click();
   }
   await mesa.abrir(naJanela, {
     respostas: { listSources: listarFontesDeProva, 'link.pendente': { tipo: 'convite', codigo: convite.codigo } },
     computador: { processos: Object.fromEntries(Object.keys(FONTES).map((fonte, i) => [fonte, i + 1])) },
   });
   await entrarNaMesa(naJanela, 'Mesa');
-  await entrarNaVoz(naJanela);
+  await canalDeVoz(naJanela).click();
 
   for (const { onde, dona, fonte } of [
     { onde: 'do navegador', dona: noSite },

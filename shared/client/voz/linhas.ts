@@ -110,8 +110,6 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     return linha;
   }
 
-  const novaLista = (canalId: string): HTMLElement =>
-    el('div', { class: 'voz-lista', 'data-canal-de-voz': canalId, onpointerdown: segurarLinhas });
   function desenharLista(canalId: string, lista: HTMLElement): void {
     const pessoas = estado.vozes[canalId] ?? [];
     refazer(lista, pessoas.map(desenharPessoa));
@@ -150,7 +148,8 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     desenhar,
     /** A lista de um canal, para entrar embaixo dele. */
     de(canalId: string): HTMLElement {
-      const lista = listas.get(canalId) ?? novaLista(canalId);
+      const atributos = { class: 'voz-lista', 'data-canal-de-voz': canalId, onpointerdown: segurarLinhas };
+      const lista = listas.get(canalId) ?? el('div', atributos);
       listas.set(canalId, lista);
       desenharLista(canalId, lista);
       return lista;
