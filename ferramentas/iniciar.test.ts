@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,13 +20,16 @@ function copiar(): string {
   return pasta;
 }
 
-test('SIGTERM a `npm start` encerra o servidor em ordem, e o npm espera por ele', async () => {
+test('`npm start` não deixa nada ao lado do servidor, e SIGTERM a ele o encerra em ordem', async () => {
   const pasta = copiar();
   // Um grupo só deles: se o teste falhar, o servidor que sobrar vai junto.
   const npm = spawn('npm', ['start'], {
     cwd: pasta,
     detached: true,
-    env: { PATH: process.env.PATH, HOME: pasta, PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db') },
+    env: {
+      ...{ PATH: process.env.PATH, HOME: pasta, PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db') },
+      MUSICA_ATIVA: '0',
+    },
   });
   onTestFinished(() => {
     try {
@@ -40,6 +43,10 @@ test('SIGTERM a `npm start` encerra o servidor em ordem, e o npm espera por ele'
   for (const saida of [npm.stdout, npm.stderr]) saida.on('data', (parte) => (escrito += parte));
   const fim = new Promise((pronto) => npm.once('exit', (status, sinal) => pronto(sinal ?? status)));
   await expect.poll(() => escrito, { timeout: 60_000 }).toContain('ouvindo em');
+  // As ferramentas que construíram tudo pesam mais do que o servidor.
+  const noAr = execFileSync('ps', ['-o', 'args=', '-s', String(npm.pid)], { encoding: 'utf8' });
+  const vivos = noAr.split('\n').filter((linha) => linha && !linha.endsWith('<defunct>'));
+  expect(vivos).toEqual([expect.stringMatching(/^npm/), 'node ferramentas/iniciar.mjs']);
   npm.kill('SIGTERM');
   expect(await fim).toBe(0);
   expect(escrito).toContain('[info] encerrado\n');
