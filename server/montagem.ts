@@ -9,7 +9,7 @@ import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
-import { abrir } from '../shared/db/index.ts';
+import { abrir, escritoEm } from '../shared/db/index.ts';
 import { Doacoes } from '../shared/doacoes/index.ts';
 import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
 import { Estatisticas } from '../shared/estatisticas.ts';
@@ -46,8 +46,9 @@ export function montar(
   encerrando: () => boolean,
   { buscar }: { buscar?: Buscar } = {},
 ) {
+  const ultimaVez = escritoEm(config.dbPath);
   const db = abrir(config.dbPath);
-  const prazosValem = vigiarPrazos({ log });
+  const prazosValem = vigiarPrazos({ log, ultimaVez });
   const contas = new Contas(db, { prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });
