@@ -45,10 +45,13 @@ test('um relógio adiantado por alguns segundos não apaga nada, nem tira ningu�
 
   // Um servidor que já sobe adiantado não viu o relógio saltar.
   adiantado = 40 * 24 * 3_600_000;
-  const seguinte = await subirApi({ DB_PATH: join(api.pasta, 'q.db') });
-  seguinte.tempoReal.coletar();
-  // O envio que chegava morreu com o outro servidor.
-  expect(guardado().slice(0, 3)).toEqual(antes.slice(0, 3));
-  await seguinte.fechar();
+  for (const vez of ['a primeira', 'outra, com o relógio ainda errado']) {
+    const seguinte = await subirApi({ DB_PATH: join(api.pasta, 'q.db') });
+    seguinte.tempoReal.coletar();
+    seguinte.estatisticas.amostrar();
+    // O envio que chegava morreu com o outro servidor.
+    expect(guardado().slice(0, 3), vez).toEqual(antes.slice(0, 3));
+    await seguinte.fechar();
+  }
   await api.fechar();
 });

@@ -5,7 +5,8 @@ const HORA_MS = 3_600_000;
 /**
  * Diz se dá para apagar o que venceu. Um relógio adiantado em 40 dias por alguns segundos venceria de uma vez as sessões
  * e os arquivos de todo mundo. O tempo que o processo está de pé não salta com ele: quando os dois se desencontram, nada
- * sai por uma hora, e quem cuida da máquina fica sabendo. Ao subir, conta a última vez em que o servidor escreveu algo.
+ * sai por uma hora, e quem cuida da máquina fica sabendo. Ao subir, compara-se com a última vez em que o servidor esteve
+ * no ar.
  */
 export function vigiarPrazos({
   log,
