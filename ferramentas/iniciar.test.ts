@@ -1,5 +1,5 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -18,6 +18,20 @@ function copiar(): string {
     symlinkSync(join(RAIZ, 'node_modules', nome), join(pacotes, nome));
   }
   return pasta;
+}
+
+/** O que roda na sessão de um processo, como foi chamado. */
+function noArCom(sessao: number | undefined): string[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    try {
+      const daSessao = /\) \S \d+ \d+ (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8'))?.[1];
+      const comando = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim();
+      return Number(daSessao) === sessao && comando ? comando : [];
+    } catch {
+      // Não é um processo, ou já não é.
+      return [];
+    }
+  });
 }
 
 test('`npm start` não deixa nada ao lado do servidor, e SIGTERM a ele o encerra em ordem', async () => {
@@ -44,9 +58,7 @@ test('`npm start` não deixa nada ao lado do servidor, e SIGTERM a ele o encerra
   const fim = new Promise((pronto) => npm.once('exit', (status, sinal) => pronto(sinal ?? status)));
   await expect.poll(() => escrito, { timeout: 60_000 }).toContain('ouvindo em');
   // As ferramentas que construíram tudo pesam mais do que o servidor.
-  const noAr = execFileSync('ps', ['-o', 'args=', '-s', String(npm.pid)], { encoding: 'utf8' });
-  const vivos = noAr.split('\n').filter((linha) => linha && !linha.endsWith('<defunct>'));
-  expect(vivos).toEqual([expect.stringMatching(/^npm/), 'node ferramentas/iniciar.mjs']);
+  expect(noArCom(npm.pid)).toEqual([expect.stringMatching(/^npm/), 'node ferramentas/iniciar.mjs']);
   npm.kill('SIGTERM');
   expect(await fim).toBe(0);
   expect(escrito).toContain('[info] encerrado\n');
