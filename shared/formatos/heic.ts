@@ -72,11 +72,11 @@ function anotacoesDe(indice: Buffer): Trecho[] {
 
 /** As fotos de iPhones. Para que lado elas se viram não está nas anotações. */
 export function* limparHeic(tamanho: number): Percurso {
+  let apagados = 0;
   for (let caixa = yield* caixaEm(0, tamanho); caixa; caixa = yield* caixaEm(caixa.ate, tamanho)) {
     const doIndice = caixa.ate - caixa.de;
     if (caixa.nome !== 'meta' || doIndice > JANELA) continue;
     const indice = Buffer.from((yield { de: caixa.de, minimo: doIndice }).subarray(0, doIndice));
-    let apagados = 0;
     for (const { de, ate } of anotacoesDe(indice)) {
       apagados += ate - de;
       // Trechos que se repetem fariam escrever o arquivo inteiro milhares de vezes.
