@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { livreEm } from '../../shared/arquivos.ts';
-import { CANCELADO, descartar, type Faixa } from './faixas.ts';
+import { CANCELADO, descartar, type Faixa, prometer } from './faixas.ts';
 
 const MAX_RODADAS = 8;
 /** Umas quinze horas de música. A pasta temporária muitas vezes é memória. */
@@ -54,7 +54,7 @@ export class Espaco {
   private readonly doBanco: Opcoes['doBanco'];
   private readonly pastas: string[] = [];
   private readonly ocupados = new Set<Ocupante>();
-  private readonly fila = new Map<Ocupante, () => void>();
+  private readonly fila = new Map<Ocupante, ReturnType<typeof prometer<void>>>();
   private fechado = false;
   /** As faixas que não tocam nem são as próximas, da que mais demora à que menos. Quem cuida das filas as diz. */
   demoradas: () => Iterable<Faixa> = () => [];
@@ -93,25 +93,27 @@ export class Espaco {
       return Promise.resolve();
     }
     // Na fila antes de alguém ceder: é a ela que o lugar passa.
-    const vez = new Promise<void>((pronto) => this.fila.set(quem, pronto));
+    const vez = prometer<void>();
+    this.fila.set(quem, vez);
     for (const faixa of this.demoradas()) {
       if (!faixa.download || !this.ocupados.has(faixa.download)) continue;
       descartar(faixa);
       break;
     }
-    return vez;
+    return vez.promessa;
   }
 
   /** Acabou, ou desistiu de esperar. */
   sair(quem: Ocupante): void {
+    this.fila.get(quem)?.falhar(CANCELADO);
     this.fila.delete(quem);
     if (!this.ocupados.delete(quem)) return;
     const [proximo] = this.fila;
     if (!proximo) return;
-    const [outro, entrar] = proximo;
+    const [outro, vez] = proximo;
     this.fila.delete(outro);
     this.ocupados.add(outro);
-    entrar();
+    vez.cumprir();
   }
 
   /** Se cabem mais estes bytes, nem que alguém ceda. */

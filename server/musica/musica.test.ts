@@ -386,11 +386,13 @@ test('quando o aplicativo falha no meio do som, o servidor baixa a música uma v
   const achar = async (titulo: string) => {
     const pedida = casa.escrever('ana', `/play ${titulo}`);
     const pedido = pedidosAoApp.at(-1)?.[2].pedido ?? '';
-    musica.remoto.aoDados('app', { pedido, dados: { id: 'abcdef', title: titulo } });
+    musica.remoto.aoDados('app', { pedido, dados: { id: 'abcdef', title: titulo, duration: [[60]] } });
     await pedida;
     return pedido;
   };
   const lua = await achar('lua');
+  // Uma duração que não é um número não é nenhuma.
+  expect(casa.dito.at(-1)).toBe('➕ Na fila (#1): lua — pedido por ana');
   const mar = await achar('mar');
   // A lua já se baixava à espera da vez; agora é a vez dela, e o aplicativo falha para os dois que a esperam.
   await casa.escrever('ana', '/skip');

@@ -197,6 +197,19 @@ test('os cookies só servem a um vídeo: as listas e as páginas da conta deles 
   }
 });
 
+test('quem desiste de uma busca não ocupa mais o lugar dela, nem na fila', async () => {
+  const { youtube, vivos } = abrir({ espaco: new Espaco({ maxRodadas: 1 }) });
+  const desistencia = new AbortController();
+  const buscas = ['mudo', 'https://www.youtube.com/playlist?list=x'].map((pedido) =>
+    youtube.buscar(pedido, desistencia.signal).catch(({ message }: Error) => message),
+  );
+  await expect.poll(vivos).toBeGreaterThan(0);
+  desistencia.abort();
+  expect(await Promise.all(buscas)).toEqual(['cancelado', 'cancelado']);
+  await expect.poll(vivos).toBe(0);
+  expect((await youtube.buscar('x 1s')).faixas).toHaveLength(1);
+});
+
 test('um yt-dlp que emudece acaba no prazo, com tudo o que ele abriu', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());

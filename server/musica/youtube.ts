@@ -8,7 +8,7 @@ import { BUSCA, enderecoDoVideo, lerDados, MAX_DURACAO_S, type Programa, rodar }
 import { Download } from './download.ts';
 import { mensagemDeErro, SEM_YTDLP } from './erros.ts';
 import type { Espaco } from './espaco.ts';
-import { CANCELADO, descartar, type Faixa, faixaDe, prometer } from './faixas.ts';
+import { CANCELADO, descartar, type Faixa, faixaDe } from './faixas.ts';
 import { conhecerYtdlp } from './programa.ts';
 import { lugarTemporario } from './temporario.ts';
 import { interpretar } from './textos.ts';
@@ -66,19 +66,19 @@ export function criarYoutube({
     new Download({ ytdlp, pasta, espaco, log }, { consulta, soDados });
 
   async function listar(url: string, desistencia?: AbortSignal): Promise<Achado> {
-    // Com os cookies, as listas privadas da conta deles se abririam a qualquer um.
-    const base = await ytdlp.argumentos(false);
     let matar = () => {};
-    const desistiu = prometer<never>();
+    let cancelada = false;
     const vez = {
       cancelar() {
+        cancelada = true;
         matar();
         espaco.sair(vez);
-        desistiu.falhar(CANCELADO);
       },
     };
     desistencia?.addEventListener('abort', vez.cancelar, { once: true });
-    await Promise.race([espaco.entrar(vez), desistiu.promessa]);
+    // Com os cookies, as listas privadas da conta deles se abririam a qualquer um.
+    const base = await ytdlp.argumentos(false);
+    await espaco.entrar(vez);
     let saida = '';
     const argumentos = [...base, '--flat-playlist', '-J', '--playlist-end', String(MAX_PLAYLIST), '--', url];
     const rodada = rodar(ytdlp.binario, argumentos, {
@@ -89,9 +89,11 @@ export function criarYoutube({
     });
     matar = rodada.matar;
     const prazo = setTimeout(matar, PRAZO_DA_LISTA_MS).unref();
-    const fim = await Promise.race([rodada.fim, desistiu.promessa]);
+    if (cancelada) matar();
+    const fim = await rodada.fim;
     clearTimeout(prazo);
     espaco.sair(vez);
+    if (cancelada) throw new Error(CANCELADO);
 
     if (fim.naoAbriu) throw new Error(SEM_YTDLP);
     const documento = fim.status === 0 ? lerDados(saida) : null;
