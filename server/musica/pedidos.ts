@@ -115,6 +115,7 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
     };
     buscando.add(usuario.id);
     sessao.buscas.add(largar);
+    // De mãos vazias, ainda se conta por que a música já não vem.
     const achado = await downloads
       .buscar(oQue, { usuarioId: usuario.id, canalId: ondeEsta, desistencia: desistencia.signal })
       .catch((erro) => (desistencia.signal.aborted ? { faixas: [] } : falha(mensagemDe(erro))));

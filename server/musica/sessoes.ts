@@ -3,9 +3,9 @@ import type { Faixa } from './faixas.ts';
 import { type Casa, SessaoDeMusica } from './sessao.ts';
 
 export const FORA_DA_VOZ = 'O Bot de Música não está na voz.';
+export const PROBLEMA = 'O Bot de Música teve um problema. Tente de novo.';
 /** Quantas salas uma pessoa ocupa com o bot, que não toca em muitas ao mesmo tempo. */
 const SALAS_POR_PESSOA = 2;
-export const PROBLEMA = 'O Bot de Música teve um problema. Tente de novo.';
 
 /** Aonde se chama o bot, e quem o chama. */
 interface Chamado {
