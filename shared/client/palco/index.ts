@@ -170,6 +170,7 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   let escolhendo = false;
   async function assistir(escolhida: Transmissao): Promise<void> {
+    casca.fecharGaveta();
     // As câmeras do canal abrem com a entrada nele, e encheriam o palco antes da que a pessoa escolheu.
     escolhendo = true;
     const noCanal = !escolhida.canalId || (await voz.garantirNoCanal(escolhida.canalId));
