@@ -8,12 +8,17 @@ export function ligarSaida({ saida }: Partial<DesktopStream>, pagina?: Pagina): 
   let perguntando = false;
 
   async function pode(): Promise<boolean> {
-    if (!pagina?.nucleo.pagina.estado.minhaTransmissao) return true;
+    if (!pagina) return true;
+    const { perdas, pagina: aberta } = pagina.nucleo;
+    const texto = aberta.estado.minhaTransmissao
+      ? 'Você está transmitindo: sair encerra a sua transmissão para todo mundo.'
+      : perdas.agora('sair');
+    if (!texto) return true;
     // Com o palco em tela cheia, a pergunta ficaria atrás dele.
     await document.exitFullscreen().catch(() => {});
     const sim = await confirmar({
       titulo: 'Sair do Quorbel?',
-      texto: 'Você está transmitindo: sair encerra a sua transmissão para todo mundo.',
+      texto,
       botao: 'Sair mesmo assim',
       perigo: true,
     });

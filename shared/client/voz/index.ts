@@ -26,7 +26,7 @@ const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
 export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
-  const { plataforma, pagina, ligacao, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, perdas, aviso, tentar } = nucleo;
   const { estado, mudar } = pagina;
   const preferencias = criarPreferencias();
   let ajustes = carregar();
@@ -106,6 +106,13 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
   };
   const barra = ligarBarra(nucleo, { controles, nome });
+  // Quem transmite está numa chamada, e já ouve que ela acaba.
+  perdas.vigiar(
+    (ato) =>
+      estado.chamada.canalId !== null &&
+      !estado.minhaTransmissao &&
+      `Você está numa chamada: ${ato} tira você dela até entrar de novo.`,
+  );
   // Só com a queda, o servidor guardaria a transmissão de quem fecha a página à espera de que ela volte.
   addEventListener('pagehide', () => {
     if (estado.chamada.canalId !== null || estado.chamada.entrandoEm !== null) voz.sair();
