@@ -55,7 +55,9 @@ const criarPedir =
       cache: deAgora,
       signal: metodo === 'GET' ? AbortSignal.timeout(LEITURA_MAX_MS) : null,
     });
-    const dados = await resposta.json().catch(() => null);
+    const lido = resposta.json();
+    // Uma resposta cortada no meio é como a linha que caiu: ninguém sabe o que ela dizia.
+    const dados = await (resposta.ok ? lido : lido.catch(() => null));
     if (resposta.status === 401) aoPerderSessao?.();
     if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
     return dados;
