@@ -1,13 +1,11 @@
-import type { Mensagem } from '../../protocolo/registros.ts';
+import type { Canal, Mensagem } from '../../protocolo/registros.ts';
 import type { TrechoDaConversa } from '../../protocolo/rotas.ts';
-import type { AnexoPendente } from '../anexos/pendente.ts';
 import { textoDaFalha } from '../api.ts';
 import { MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Diarios } from './diario.ts';
-import type { Rascunhos } from './escrever/rascunhos.ts';
 import type { Compositor } from './escrever/resposta-ou-edicao.ts';
 import type { RodapeDoChat } from './escrever/rodape.ts';
 import type { Lidos } from './mensagens/lidos.ts';
@@ -19,14 +17,15 @@ export interface PecasDoCanal {
   lidos: Lidos;
   compositor: Compositor;
   rodape: RodapeDoChat;
-  rascunhos: Rascunhos;
-  anexo: AnexoPendente;
 }
+
+export const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
+  canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
 
 /** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
 export function criarCanalAberto(
   { api, pagina, ligacao, cache, aviso }: Nucleo,
-  { diarios, lista, lidos, compositor, rodape, rascunhos, anexo }: PecasDoCanal,
+  { diarios, lista, lidos, compositor, rodape }: PecasDoCanal,
 ) {
   const { salaAtual, canalAtual } = pagina;
 
@@ -36,6 +35,7 @@ export function criarCanalAberto(
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
     if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
     else lista.confirmar();
+    if (!guardado) compositor.conferir(mensagens);
   }
 
   /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */
@@ -69,19 +69,13 @@ export function criarCanalAberto(
     /** Com o canal mudam, de uma vez, os outros campos do estado que vêm junto. */
     abrir(canalId: string | null, junto: Partial<Estado> = {}): void {
       pagina.mudar({ ...junto, canalAtual: canalId });
-      if (canalId) rascunhos.abrir(canalId);
     },
-    devolver: rascunhos.devolver,
-    /** O canal de antes sumiu: falso quando nada que ia para ele ficou na caixa, nem texto, nem arquivo. */
-    herdar: (de: string): boolean => rascunhos.herdar(de) || anexo.enviando() || anexo.pronto(),
-    /** O que a pessoa escrevia, e até onde leu, espera por ela. */
+    /** Até onde a pessoa leu espera por ela. */
     deixar(): void {
       const [salaId, canalId] = [salaAtual(), canalAtual()];
       lista.largarVisita(canalId);
       rodape.limpar();
-      compositor.cancelar();
       if (!salaId || !canalId) return;
-      rascunhos.guardar(canalId);
       const mensagens = lista.ultimas(MENSAGENS_POR_CANAL);
       if (mensagens) cache.guardarCanal(salaId, canalId, mensagens, lista.lidaAte());
     },
@@ -105,6 +99,7 @@ export function criarCanalAberto(
 
       const mensagens = diario.atualizar(resposta.mensagens, canalId);
       lidos.conferir({ ...resposta, mensagens }, { salaId, canalId });
+      compositor.conferir(mensagens);
       const ids = new Set(mensagens.map(({ id }) => id));
       if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
         lista.abrir(mensagens, resposta.lidaAte);

@@ -4,6 +4,7 @@ import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { criarApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
 import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
+import { criarRascunhos, type Rascunhos } from '../rascunhos.ts';
 import {
   type Aviso,
   criarMenuContexto,
@@ -33,6 +34,7 @@ export interface Nucleo {
   ligacao: Ligacao;
   pagina: EstadoDaPagina;
   cache: CacheDeSalas;
+  rascunhos: Rascunhos;
   casca: Casca;
   /** O que se perde com a página. */
   perdas: Perdas;
@@ -108,6 +110,7 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     ligacao,
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
+    rascunhos: criarRascunhos({ contaId: pagina.euId }),
     casca,
     perdas,
     aviso,

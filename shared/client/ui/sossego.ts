@@ -11,6 +11,9 @@ export function vigiarEscrita(): void {
   document.addEventListener('input', anotar, { capture: true });
 }
 
+/** Há quanto tempo ninguém escreve nada. */
+export const escreveuHaMs = (): number => performance.now() - escreveuEm;
+
 /** Se algo toma a janela inteira, acima até dos diálogos: um deles se abriria atrás, com o teclado. */
 export const coberta = (): boolean =>
   document.fullscreenElement !== null || document.querySelector('.visor, .chamada-recebida') !== null;
@@ -24,7 +27,7 @@ export const ocupada = (): boolean =>
   document.hidden ||
   coberta() ||
   document.querySelector('.menu-contexto, [data-popover]') !== null ||
-  performance.now() - escreveuEm < PAUSA_MS;
+  escreveuHaMs() < PAUSA_MS;
 
 export async function esperarSossego(): Promise<void> {
   while (ocupada()) await new Promise((olhar) => setTimeout(olhar, ENTRE_OLHADAS_MS));

@@ -15,7 +15,7 @@ async function abrirCaixa(page: Page): Promise<void> {
        antesDe: formulario, entrada, avisar: () => avisos.push(entrada.value),
        euId: () => 'eu', salaAtual: () => 's', canalAtual: () => 'c' });
      const minha = { id: 7, usuario: 'Ana', cor: '#fff', texto: 'a minha', enquete: null };
-     const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha: () => minha });
+     const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha: () => minha, aviso: () => {} });
      criarSugestoesDeComandos({ antesDe: linha, entrada, ativo: () => true });
      entrada.addEventListener('keydown', ({ key }) => key === 'Enter' && enviados.push(entrada.value));
      Object.assign(window, { rodape, compositor, minha, enviados, avisos });`,

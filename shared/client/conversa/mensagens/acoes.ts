@@ -74,16 +74,6 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
     votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
-    /** Termina a edição em andamento; falso quando não há nenhuma. Recusada, ela volta com o texto dela. */
-    async salvarEdicao(texto: string): Promise<boolean> {
-      const m = compositor.editando();
-      if (!m) return false;
-      compositor.cancelar();
-      if (texto === m.texto) return true;
-      const deu = await emitir('chat:editar', { ...alvo(m), texto }, 'Não consegui editar.');
-      if (!deu && pagina.canalAtual() === m.canal_id && !compositor.editando()) compositor.editar(m, texto);
-      return true;
-    },
   };
 }
 
