@@ -31,6 +31,11 @@ export interface Nucleo {
   api: QuorbelApi;
   pedir: Pedir;
   tentar: Tentar;
+  /**
+   * A tela que vem com o clique que a pede. Nada quando não veio, ou quando a pessoa já foi para outro lugar: a tela se
+   * abriria por cima dele, e levaria o que ela digita ali.
+   */
+  trazer: <Tela>(vinda: Promise<Tela>) => Promise<Tela | null>;
   ligacao: Ligacao;
   pagina: EstadoDaPagina;
   cache: CacheDeSalas;
@@ -98,6 +103,14 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     // Uma resposta atrasada traria de volta o que já mudou.
     if (pedida === ultimaLista) pagina.mudar({ salas: emOrdem(salas) });
   }
+  const tentar = criarTentar(aviso);
+  const trazer: Nucleo['trazer'] = async (vinda) => {
+    const [{ eu, pedida }, canalId] = [{ ...pagina.estado }, pagina.canalAtual()];
+    const tela = (await tentar(vinda)) as Awaited<typeof vinda> | null;
+    // A página que ainda se abria, e o canal que ainda vinha, são o mesmo lugar.
+    const aqui = eu === null || (pedida === pagina.estado.pedida && [null, pagina.canalAtual()].includes(canalId));
+    return aqui ? tela : null;
+  };
   async function conferirSalas(marca: string): Promise<void> {
     if ((await marcaLida) !== marca) await carregarSalas();
   }
@@ -106,7 +119,8 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     plataforma,
     api,
     pedir: api.pedir,
-    tentar: criarTentar(aviso),
+    tentar,
+    trazer,
     ligacao,
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),

@@ -1,7 +1,7 @@
 import { ANEXO_SUMIU, type Mensagem } from '../../../protocolo/registros.ts';
 import { insistir } from '../../nucleo/insistir.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
-import { enviarNaSala } from './de-longe.ts';
+import { enviarNaSala } from '../enviar-na-sala.ts';
 import type { Escrita, Escritas } from './escritas.ts';
 import { pareceComando } from './sugestoes.ts';
 

@@ -1,6 +1,6 @@
-import type { PedidoEnviado } from '../../../protocolo/tempo-real.ts';
-import type { RespostaDe } from '../../nucleo/ligacao.ts';
-import type { Nucleo } from '../../nucleo/nucleo.ts';
+import type { PedidoEnviado } from '../../protocolo/tempo-real.ts';
+import type { RespostaDe } from '../nucleo/ligacao.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 
 /**
  * Manda algo ao canal para o qual foi feito. O servidor só aceita de quem está na sala, e a pessoa já pode ter ido para
