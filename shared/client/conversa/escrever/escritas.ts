@@ -159,9 +159,9 @@ export function criarEscritas(
   window.addEventListener('pagehide', guardar);
   perdas.vigiar((ato) => {
     if (todas().some(({ anexo: arquivo }) => arquivo?.id)) {
-      return `Um arquivo que você escolheu ainda não foi enviado: ${ato} agora o descarta.`;
+      return `Um arquivo que você escolheu ainda não foi enviado: ${ato} o descarta.`;
     }
-    return !guardou && todas().length > 0 && `O que você escreveu ainda não foi enviado: ${ato} agora o descarta.`;
+    return !guardou && todas().length > 0 && `O que você escreveu ainda não foi enviado: ${ato} o descarta.`;
   });
 
   return {
