@@ -109,9 +109,15 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   }
 
   ligacao.ouvir('dm:chamada', ({ salaId, canalId, de }) => {
-    pararDeTocar();
     const { chamada } = estado;
-    if (canalId === chamada.canalId || canalId === chamada.entrandoEm) return;
+    const jaAtendida = canalId === chamada.canalId || canalId === chamada.entrandoEm;
+    if (tocando && tocando.salaId !== salaId) {
+      if (jaAtendida) return;
+      // Só uma toca por vez: quem ligou antes não fica à espera de ninguém.
+      ligacao.contar('dm:recusar', { salaId: tocando.salaId, perdida: true });
+    }
+    pararDeTocar();
+    if (jaAtendida) return;
     const fechar = mostrarChamada({
       de,
       avatar,

@@ -18,11 +18,21 @@ import { ligarVozes } from './vozes.ts';
 /** Depois de uma queda todos voltam, um atrás do outro, e nenhum deles está chegando. */
 const VOLTAS_MS = 10_000;
 
-const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
-  'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
-  desconectado: 'Você foi desconectado da voz por um moderador da sala.',
-  sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
-};
+/** Por que a pessoa saiu da voz sem pedir. Nada para quem perdeu a sala: isso outro aviso já diz. */
+function textoDoFim(porque: Encerramento, nome: string): string | null {
+  if (typeof porque === 'object') return `Você saiu da voz: não deu para voltar a ${nome}. ${porque.recusa}`.trim();
+  const textos: Record<typeof porque, string | null> = {
+    'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
+    desconectado: 'Você foi desconectado da voz por um moderador da sala.',
+    sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
+    'canal-excluido': `Você saiu da voz: o canal ${nome} foi excluído.`,
+    'sem-acesso': nome.startsWith('@')
+      ? `A chamada com ${nome} acabou: a conversa foi fechada.`
+      : `Você saiu da voz: o canal ${nome} não está mais aberto para você.`,
+    'fora-da-sala': null,
+  };
+  return textos[porque];
+}
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
 export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
@@ -78,9 +88,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       if (movimento === 'entrou') sons.vozEntrou();
       else sons.vozSaiu();
     },
-    aoEncerrar(motivo) {
-      if (!motivo) return;
-      const avisar = () => aviso(MOTIVOS[motivo], true);
+    aoEncerrar(porque, canalId) {
+      const texto = textoDoFim(porque, nome(canalId));
+      if (!texto) return;
+      const avisar = () => aviso(texto, true);
       // Quem acaba de acordar o computador ainda está na tela de bloqueio.
       if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
       // Depois do que se diz a quem transmitia: só há um aviso por vez, e este conta por quê.
