@@ -2,13 +2,14 @@ import { type Browser, expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
+import { compartilharTela, porTelaDeProva } from './tela.ts';
 import { abrirTurma, entrarNaVoz } from './voz.ts';
 
 test.describe.configure({ timeout: 180_000 });
 
 let servidor: ServidorDeTeste;
 test.beforeAll(async () => {
-  servidor = await subirServidor({ CADASTRO_BURST: '100' });
+  servidor = await subirServidor({ CADASTRO_BURST: '100', ROOM_HOST_GRACE_MS: '1000' });
 });
 test.afterAll(() => servidor.parar());
 
@@ -119,6 +120,27 @@ test('quem é tirado da voz lê por quê, esteja em que tela estiver; quem sai, 
     await expect(bia.getByRole('alert')).toHaveText(texto);
     await expect(bia.locator('#barra-voz')).toBeHidden();
   }
+});
+
+test('uma queda longa se diz na ligação, e a quem transmitia', async ({ browser }) => {
+  const linha = await abrirLinha(servidor.porta);
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    em: { Ana: `http://127.0.0.1:${linha.porta}` },
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: await idDe(bia) });
+  await pedirComo(bia, 'POST', `/amigos/${await idDe(ana)}/aceitar`);
+  await ligarPara(ana, 'Bia');
+  await responder(bia, 'Aceitar');
+  await expect(painel(ana)).toContainText('Em chamada');
+  await compartilharTela(ana);
+  linha.derrubar();
+  await expect(painel(ana)).toContainText('Reconectando…');
+  await expect(bia.getByRole('region', { name: 'Transmissões' })).toBeHidden({ timeout: 60_000 });
+  linha.levantar();
+  await expect(ana.getByText('O que você transmitia saiu do ar')).toBeVisible({ timeout: 30_000 });
+  await expect(painel(ana)).toContainText('Em chamada');
+  await linha.fechar();
 });
 
 test('sair da página pergunta a quem fala e a quem tem algo a caminho', async ({ browser }) => {
