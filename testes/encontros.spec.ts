@@ -87,6 +87,19 @@ test('uma segunda ligação toma o lugar da primeira, e quem ligou antes sabe', 
   for (const page of [ana, caio]) await expect(painel(page)).toContainText('Em chamada');
 });
 
+test('quem liga para alguém sem nenhum aparelho aberto não espera para sempre', async ({ browser }) => {
+  const { ana, caio } = await amigosDoCaio(browser);
+  await caio.close();
+  await ana.clock.install();
+  await ligarPara(ana, 'Caio');
+  await expect(painel(ana)).toContainText('Chamando Caio…');
+  await ana.clock.runFor(31_000);
+  await expect(painel(ana)).toContainText('Só você está na chamada');
+  await ana.clock.runFor(30_000);
+  await expect(ana.getByText('Caio não atendeu.')).toBeVisible();
+  await expect(painel(ana)).toBeHidden();
+});
+
 test('quem é tirado da voz lê por quê, esteja em que tela estiver; quem sai, não', async ({ browser }) => {
   const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
   const salaId = new URL(ana.url()).searchParams.get('sala');

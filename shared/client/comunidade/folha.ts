@@ -153,10 +153,12 @@ export function abrirFolha(
   praca.conversou(fechar);
   pintar();
   // Do cartão de alguém se vai à conversa com a pessoa: a tela nova não fica escondida atrás desta.
-  const tirar = abrirCamada(fundo, 'tela', { aoEsc: fechar, aoCeder: fechar });
-  // Num telefone, o foco abriria o teclado por cima do que se veio ler.
-  const naMao = matchMedia('(pointer: coarse)').matches;
-  (naMao ? folha : caixa.campo).focus({ preventScroll: true });
+  const tirar = abrirCamada(fundo, 'tela', {
+    aoEsc: fechar,
+    aoCeder: fechar,
+    // Num telefone, o foco abriria o teclado por cima do que se veio ler.
+    campo: () => (matchMedia('(pointer: coarse)').matches ? null : caixa.campo),
+  });
   fios.carregar();
   return { fechar, entrar: fios.entrar, pintar };
 }

@@ -141,6 +141,7 @@ export function criarConversaAberta(
 
   function mostrarInicio(abaDoInicio: AbaDoInicio = 'amigos'): void {
     aberturas++;
+    abrirCaminho();
     deixarSala();
     ouvirSala(null);
     mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presenca.ninguem });

@@ -17,7 +17,6 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
 
   async function abrir(alvo: AlvoDaNotificacao): Promise<void> {
     abrirCaminho();
-    casca.fecharGaveta();
     await conversa.verNovas(alvo);
   }
   const notificacoes = criarNotificacoes({

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import { camadaAberta, entrar } from '../ui/index.ts';
+import { camadaAberta, cederTambem, entrar } from '../ui/index.ts';
 import type { EstadoDaPagina } from './estado.ts';
 
 type Gaveta = 'lateral' | 'membros';
@@ -77,6 +77,7 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
       if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
     });
   }
+  cederTambem(fecharGaveta);
   // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela fecha antes.
   document.addEventListener('keydown', (evento) => {
     if (evento.key === 'Escape' && !camadaAberta() && fecharGaveta()) evento.stopImmediatePropagation();

@@ -174,11 +174,10 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     carregarSalas().catch(() => {});
   });
   /** Quem falava na sala saiu também da voz, e pode estar a olhar para outra tela: ali a sala se diz pelo nome. */
-  function avisarPerda(salaId: string, daTela: string, daChamada = (_nome: string) => daTela): void {
+  function avisarPerda(salaId: string, daTela: string, daChamada: (nome: string | undefined) => string): void {
     if (salaId === salaAtual()) aviso(daTela, true);
-    else if (salaId === estado.chamada.salaId) {
-      aviso(daChamada(estado.salas.find(({ id }) => id === salaId)?.nome ?? ''), true);
-    }
+    else if (salaId === estado.chamada.salaId)
+      aviso(daChamada(estado.salas.find(({ id }) => id === salaId)?.nome), true);
   }
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     if (saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
@@ -191,11 +190,11 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
-    const daTela = salaId === salaAtual() ? estado.detalhe?.dm?.outro : null;
-    const outro = daTela ?? estado.conversas?.find((direta) => direta.salaId === salaId)?.outro;
-    // Uma conversa direta só acaba com a conta de um dos dois.
-    if (outro) avisarPerda(salaId, `${outro.usuario} excluiu a conta.`);
-    else avisarPerda(salaId, 'Essa sala foi excluída.', (nome) => `Você saiu da voz: a sala "${nome}" foi excluída.`);
+    const dm = estado.detalhe?.dm;
+    // Uma conversa direta só acaba com a conta de um dos dois, e não está entre as salas.
+    avisarPerda(salaId, dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.', (nome) =>
+      nome ? `Você saiu da voz: a sala "${nome}" foi excluída.` : 'A chamada acabou: a outra pessoa excluiu a conta.',
+    );
     conversa.esquecerSala(salaId);
   });
 

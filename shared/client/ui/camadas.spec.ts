@@ -95,7 +95,7 @@ test('uma chamada se responde com qualquer coisa aberta, antes ou depois dela, e
     await chamada.getByRole('button', { name: 'Recusar' }).click();
     await expect(chamada, nome).toHaveCount(0);
     await page.keyboard.type('oi');
-    const campo = escreve ? page.getByPlaceholder(escreve) : page.locator('textarea');
+    const campo = escreve ? page.locator('[data-camada]').getByPlaceholder(escreve) : page.locator('textarea');
     await expect(campo, nome).toHaveValue('oi');
     while (await page.evaluate('document.querySelector("[data-camada]") !== null')) await page.keyboard.press('Escape');
     await expect(page.locator('textarea'), nome).toBeFocused();

@@ -1,5 +1,4 @@
 import { lembrarFoco } from '../dom.ts';
-import { CAMPO_DE_ESCREVER } from './campo.ts';
 import { soltarTecla } from './tecla-presa.ts';
 
 /**
@@ -20,14 +19,16 @@ export const CAMADAS = '[data-camada]';
 export const camadaAberta = (...tipos: readonly TipoDeCamada[]): boolean =>
   document.querySelector(tipos.map((tipo) => `[data-camada=${tipo}]`).join() || CAMADAS) !== null;
 
-interface ComoSai {
+interface OpcoesDaCamada {
+  /** Onde se começa a escrever. Sem isto o teclado fica na caixa: num botão, quem escrevia responderia sem querer. */
+  campo?: () => HTMLElement | null | undefined;
   /** O Esc, quando ela é a de cima. Sem isto ele não faz nada, nem ao que está atrás. */
   aoEsc?: () => void;
   /** A pessoa vai ver outra coisa, e esta não pode ficar na frente. Sem isto ela espera uma resposta, e fica. */
   aoCeder?: () => void;
 }
 
-interface Camada extends ComoSai {
+interface Camada extends OpcoesDaCamada {
   elemento: HTMLElement;
   devolverFoco: () => void;
 }
@@ -53,11 +54,10 @@ function prenderTeclado(): void {
 
 const focoPerdido = (): boolean => document.activeElement === null || document.activeElement === document.body;
 
-/** No campo de escrever, se há um. Sem ele, na caixa: num botão, quem estava escrevendo responderia sem querer. */
-function tomarTeclado({ elemento }: Camada): void {
+function tomarTeclado({ elemento, campo }: Camada): void {
   const caixa = elemento.matches('[tabindex]') ? elemento : elemento.querySelector<HTMLElement>('[tabindex="-1"]');
   caixa?.focus({ preventScroll: true });
-  caixa?.querySelector<HTMLElement>(CAMPO_DE_ESCREVER)?.focus();
+  campo?.()?.focus({ preventScroll: true });
 }
 
 /** Na subida: o que está dentro dela, como uma lista de sugestões, responde antes. */
@@ -73,9 +73,9 @@ function aoTeclar(evento: KeyboardEvent): void {
 export function abrirCamada(
   elemento: HTMLElement,
   tipo: Exclude<TipoDeCamada, 'solta'>,
-  como: ComoSai = {},
+  opcoes: OpcoesDaCamada = {},
 ): (sair?: (elemento: HTMLElement) => void) => void {
-  const camada: Camada = { ...como, elemento, devolverFoco: lembrarFoco() };
+  const camada: Camada = { ...opcoes, elemento, devolverFoco: lembrarFoco() };
   marcarCamada(elemento, tipo);
   document.body.append(elemento);
   // Só um diálogo do navegador aparece, e responde, por cima de um vídeo em tela cheia.
@@ -116,9 +116,9 @@ export function abrirCamada(
   };
 }
 
-const outrasQueCedem = new Set<() => void>();
-/** Para o que cobre a conversa sem ser uma camada, como o palco que ocupa a janela. */
-export const cederTambem = (recolher: () => void): void => void outrasQueCedem.add(recolher);
+const outrasQueCedem = new Set<() => unknown>();
+/** Para o que cobre a conversa e não está na pilha: uma gaveta, um menu, o palco que ocupa a janela. */
+export const cederTambem = (recolher: () => unknown): void => void outrasQueCedem.add(recolher);
 
 /** A pessoa foi a outro lugar: nada do que se fecha sem perda fica por cima do que ela veio ver. */
 export function abrirCaminho(): void {

@@ -2,6 +2,7 @@ import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { abrirCamada } from './camadas.ts';
+import { CAMPO_DE_ESCREVER } from './campo.ts';
 import { semMovimento } from './movimento.ts';
 
 /** A folga para a animação de saída; uma aba ao fundo nunca avisa que ela terminou. */
@@ -90,7 +91,10 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   fundo.addEventListener('click', ({ target }) => {
     if (target === fundo && !apertouDentro && !fixo) fechar();
   });
-  const tirar = abrirCamada(fundo, 'tela', { aoEsc: fixo ? undefined : fechar });
+  const tirar = abrirCamada(fundo, 'tela', {
+    aoEsc: fixo ? undefined : fechar,
+    campo: () => caixa.querySelector<HTMLElement>(CAMPO_DE_ESCREVER),
+  });
   return fechar;
 };
 

@@ -20,13 +20,16 @@ const VOLTAS_MS = 10_000;
 
 /** Por que a pessoa saiu da voz sem pedir. Nada para quem perdeu a sala: isso outro aviso já diz. */
 function textoDoFim(porque: Encerramento, nome: string): string | null {
-  if (typeof porque === 'object') return `Você saiu da voz: não deu para voltar a ${nome}. ${porque.recusa}`.trim();
+  const daLigacao = nome.startsWith('@');
+  if (typeof porque === 'object') {
+    return `Não deu para voltar ${daLigacao ? 'à chamada com' : 'à voz em'} ${nome}. ${porque.recusa}`;
+  }
   const textos: Record<typeof porque, string | null> = {
     'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
     desconectado: 'Você foi desconectado da voz por um moderador da sala.',
     sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
     'canal-excluido': `Você saiu da voz: o canal ${nome} foi excluído.`,
-    'sem-acesso': nome.startsWith('@')
+    'sem-acesso': daLigacao
       ? `A chamada com ${nome} acabou: a conversa foi fechada.`
       : `Você saiu da voz: o canal ${nome} não está mais aberto para você.`,
     'fora-da-sala': null,
