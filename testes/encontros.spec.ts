@@ -101,19 +101,31 @@ test('quem liga para alguém sem nenhum aparelho aberto não espera para sempre'
 });
 
 test('quem é tirado da voz lê por quê, esteja em que tela estiver; quem sai, não', async ({ browser }) => {
-  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia']);
+  const linha = await abrirLinha(servidor.porta);
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    em: { Bia: `http://127.0.0.1:${linha.porta}` },
+  });
   const salaId = new URL(ana.url()).searchParams.get('sala');
   const daBia = await idDe(bia);
   const criar = async (nome: string) =>
     (await pedirComo<{ canal: { id: string } }>(ana, 'POST', `/salas/${salaId}/canais`, { nome, tipo: 'voz' })).canal
       .id;
-  const [some, fecha] = [await criar('some'), await criar('fecha'), await criar('fica')];
+  const [some, fecha, volta] = [await criar('some'), await criar('fecha'), await criar('volta'), await criar('fica')];
   const casos: [canal: string, tirar: () => Promise<unknown>, texto: string][] = [
     ['some', () => pedirComo(ana, 'DELETE', `/canais/${some}`), 'Você saiu da voz: o canal some foi excluído.'],
     [
       'fecha',
       () => pedirComo(ana, 'PATCH', `/canais/${fecha}`, { permissoes: { acessoRestrito: true } }),
       'Você saiu da voz: o canal fecha não está mais aberto para você.',
+    ],
+    [
+      'volta',
+      async () => {
+        linha.derrubar();
+        await pedirComo(ana, 'DELETE', `/canais/${volta}`);
+        linha.levantar();
+      },
+      'Não deu para voltar à voz em volta. Canal não encontrado.',
     ],
     [
       'fica',
@@ -130,9 +142,10 @@ test('quem é tirado da voz lê por quê, esteja em que tela estiver; quem sai, 
     await expect(bia.locator('#voz-conta')).toHaveText('só você');
     await bia.getByRole('navigation', { name: 'Salas' }).getByRole('button', { name: 'Início' }).click();
     await tirar();
-    await expect(bia.getByRole('alert')).toHaveText(texto);
+    await expect(bia.getByRole('alert')).toHaveText(texto, { timeout: 30_000 });
     await expect(bia.locator('#barra-voz')).toBeHidden();
   }
+  await linha.fechar();
 });
 
 test('uma queda longa se diz na ligação, e a quem transmitia', async ({ browser }) => {
