@@ -8,17 +8,12 @@ export function ligarSaida({ saida }: Partial<DesktopStream>, pagina?: Pagina): 
   let perguntando = false;
 
   async function pode(): Promise<boolean> {
-    if (!pagina) return true;
-    const { perdas, pagina: aberta } = pagina.nucleo;
-    const texto = aberta.estado.minhaTransmissao
-      ? 'Você está transmitindo: sair encerra a sua transmissão para todo mundo.'
-      : perdas.agora('sair');
-    if (!texto) return true;
+    if (!pagina?.nucleo.pagina.estado.minhaTransmissao) return true;
     // Com o palco em tela cheia, a pergunta ficaria atrás dele.
     await document.exitFullscreen().catch(() => {});
     const sim = await confirmar({
       titulo: 'Sair do Quorbel?',
-      texto,
+      texto: 'Você está transmitindo: sair encerra a sua transmissão para todo mundo.',
       botao: 'Sair mesmo assim',
       perigo: true,
     });
