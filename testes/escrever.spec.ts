@@ -241,3 +241,45 @@ test('o que a caixa já não tem volta a ela só quando ninguém escreve', async
   await caixa(bia).press('Enter');
   await expect.poll(() => conversa(bia)).toEqual(['oi', 'e outra coisa', 'concordo']);
 });
+
+test('uma enquete é do canal em que foi pedida, e não da sala em que a pessoa está agora', async ({ browser }) => {
+  const { ana, bia } = await duasPessoas(browser);
+  await criarSala(bia, 'Casa');
+  // Uma chamada que se atende também leva a página a outro lugar, com um diálogo aberto.
+  const ir = (sala: string) => bia.getByRole('button', { name: sala, exact: true }).first().dispatchEvent('click');
+  const titulo = bia.locator('#titulo-sala');
+  const pedir = async () => {
+    await ir('Empresa');
+    await expect(titulo).toHaveText('Empresa');
+    await bia.getByRole('button', { name: /^Mais: enviar/ }).click();
+    await bia.getByRole('menuitem', { name: 'Criar enquete' }).click();
+  };
+  await pedir();
+  await bia.getByLabel('Pergunta').fill('Que dia?');
+  for (const [n, dia] of ['Sexta', 'Sábado'].entries()) {
+    await bia.getByRole('group', { name: 'Respostas' }).getByRole('textbox').nth(n).fill(dia);
+  }
+  await ir('Casa');
+  await expect(titulo).toHaveText('Casa');
+  await bia.getByRole('button', { name: 'Publicar' }).click();
+  await expect(ana.locator('.enquete')).toContainText('Que dia?');
+  await expect(bia.getByRole('dialog')).toHaveCount(0);
+
+  // Numa linha lenta, a tela que ainda vinha não se abre por cima da sala seguinte.
+  await bia.addInitScript('window.requestIdleCallback = () => 0');
+  let chegou = false;
+  await bia.route(/\/shared\/client\/criar-/, async (rota) => {
+    await new Promise((passar) => setTimeout(passar, 1000));
+    await rota.continue();
+    chegou = true;
+  });
+  await bia.reload();
+  await pedir();
+  await ir('Casa');
+  await expect(titulo).toHaveText('Casa');
+  await expect(caixa(bia)).toBeFocused();
+  await expect.poll(() => chegou).toBe(true);
+  await bia.waitForTimeout(500);
+  await expect(bia.getByRole('dialog')).toHaveCount(0);
+  await expect(caixa(bia)).toBeFocused();
+});
