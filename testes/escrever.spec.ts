@@ -158,22 +158,23 @@ test('uma edição cuja mensagem alguém apaga não sai como mensagem nova', asy
 
 test('quem deixa de poder escrever lê por quê, e o que escrevia volta com o direito', async ({ browser }) => {
   const { ana, bia, diretoria } = await duasPessoas(browser);
-  const restringir = (escritaRestrita: boolean) =>
-    pedirComo(ana, 'PATCH', `/canais/${diretoria.id}`, { permissoes: { escritaRestrita } });
+  const restringir = (permissoes: object) => pedirComo(ana, 'PATCH', `/canais/${diretoria.id}`, { permissoes });
   await abrirCanal(bia, 'diretoria');
   await anexar(bia, 'lista.zip');
   await expect(pendente(bia)).toContainText('pronto');
   await caixa(bia).fill('segue a lista');
-  await restringir(true);
+  await restringir({ escritaRestrita: true });
   await expect(caixa(bia)).toBeDisabled();
   await expect(caixa(bia)).toHaveValue('');
   await expect(caixa(bia)).toHaveAttribute('placeholder', /Só alguns cargos/);
   await expect(pendente(bia)).toHaveCount(0);
-  await restringir(false);
+  await restringir({});
   await expect(caixa(bia)).toHaveValue('segue a lista');
   await caixa(bia).press('Enter');
   await abrirCanal(ana, 'diretoria');
   await expect(ana.locator('.msg', { hasText: 'segue a lista' })).toContainText('lista.zip');
+  await restringir({ acessoRestrito: true });
+  await expect(aviso(bia)).toHaveText('#diretoria não está mais aberto para você.');
 });
 
 test('o que se escreveu é de uma conta só, e acaba quando ela sai, em todas as abas', async ({ browser }) => {
@@ -282,4 +283,40 @@ test('uma enquete é do canal em que foi pedida, e não da sala em que a pessoa 
   await bia.waitForTimeout(500);
   await expect(bia.getByRole('dialog')).toHaveCount(0);
   await expect(caixa(bia)).toBeFocused();
+});
+
+test('de volta à página pelo histórico, cada texto está onde foi escrito', async ({ browser }) => {
+  const { ana } = await duasPessoas(browser);
+  const irEVoltar = async () => {
+    await ana.goto(`${servidor.url}/termos`);
+    await ana.goBack();
+  };
+  const titulo = ana.getByRole('heading', { level: 1 });
+  await abrirCanal(ana, 'diretoria');
+  await caixa(ana).fill('só para a diretoria');
+  await irEVoltar();
+  await expect(titulo).toHaveText('diretoria');
+  await expect(caixa(ana)).toHaveValue('só para a diretoria');
+  await abrirCanal(ana, 'geral');
+  await irEVoltar();
+  await expect(titulo).toHaveText('geral');
+  await ana.waitForTimeout(500);
+  await expect(caixa(ana)).toHaveValue('');
+
+  const vizinhas: [string, () => Promise<unknown>][] = [
+    [
+      'Mensagem para Bia',
+      () => ana.getByRole('complementary', { name: 'Membros' }).getByText('Bia', { exact: true }).click(),
+    ],
+    ['Seu feedback', () => ana.getByRole('button', { name: 'Feedback e ideias' }).click()],
+    ['Nova publicação', () => ana.getByRole('button', { name: /^Comunidade/ }).click()],
+  ];
+  for (const [nome, abrir] of vizinhas) {
+    await abrir();
+    await ana.getByLabel(nome).fill('pela metade');
+    await irEVoltar();
+    await abrir();
+    await expect(ana.getByLabel(nome)).toHaveValue('pela metade');
+    await ana.keyboard.press('Escape');
+  }
 });

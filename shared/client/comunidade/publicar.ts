@@ -33,8 +33,6 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     placeholder: 'Compartilhe algo com a comunidade…',
     'aria-label': 'Nova publicação',
     oninput: pintar,
-    // O que já estava escrito veio antes de a caixa ter tamanho.
-    onfocus: pintar,
   });
   const esquecer = rascunhos.acompanhar(campo, 'publicacao');
   perdas.vigiar((ato) => foto !== null && `A foto que você escolheu ainda não foi publicada: ${ato} a descarta.`);

@@ -11,6 +11,7 @@ import { abrirCaminho } from '../ui/index.ts';
 import { type CanalAberto, daParaEntrar } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Caixa } from './escrever/caixa.ts';
+import type { Escritas } from './escrever/escritas.ts';
 import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
 import type { PresencaNaSala } from './presenca.ts';
@@ -33,6 +34,7 @@ export interface PecasDaConversa {
   canal: CanalAberto;
   presenca: PresencaNaSala;
   caixa: Caixa;
+  escritas: Escritas;
 }
 
 /**
@@ -41,7 +43,7 @@ export interface PecasDaConversa {
  */
 export function criarConversaAberta(
   nucleo: Nucleo,
-  { diarios, lista, lidos, canal, presenca, caixa }: PecasDaConversa,
+  { diarios, lista, lidos, canal, presenca, caixa, escritas }: PecasDaConversa,
 ) {
   const { api, pagina, ligacao, cache, aviso, plataforma, carregarSalas } = nucleo;
   const { estado, salaAtual, mudar } = pagina;
@@ -97,6 +99,7 @@ export function criarConversaAberta(
   ): void {
     const canalId = daParaEntrar(detalhe.canais, pedido) ? pedido : detalhe.canalPadrao;
     canal.abrir(canalId, { detalhe, ...presenca.em(detalhe) });
+    if (!guardada) escritas.herdar();
     plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
     const padrao = canalId === detalhe.canalPadrao;
     const conhecido = padrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
@@ -121,6 +124,7 @@ export function criarConversaAberta(
       canal.abrir(detalhe.canalPadrao, { detalhe });
       if (aberto) avisarPerda(aberto, detalhe.canais);
     }
+    escritas.herdar();
     if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
   }
 
@@ -140,10 +144,15 @@ export function criarConversaAberta(
   async function trocarDetalhe(detalhe: CascaDaSala): Promise<void> {
     const aberto = pagina.canalAberto();
     mudar({ detalhe });
-    if (daParaEntrar(detalhe.canais, estado.canalAtual)) return;
-    const outro = detalhe.canais.find(({ id }) => daParaEntrar(detalhe.canais, id));
-    const abrindo = abrirCanal(outro?.id ?? null);
-    if (aberto) avisarPerda(aberto, detalhe.canais);
+    // De uma sala de que a pessoa já sai, outro canal a traria de volta.
+    if (detalhe.sala.id !== estado.pedida) return;
+    let abrindo: Promise<void> | null = null;
+    if (!daParaEntrar(detalhe.canais, estado.canalAtual)) {
+      const outro = detalhe.canais.find(({ id }) => daParaEntrar(detalhe.canais, id));
+      abrindo = abrirCanal(outro?.id ?? null);
+      if (aberto) avisarPerda(aberto, detalhe.canais);
+    }
+    escritas.herdar();
     await abrindo;
   }
 
@@ -168,7 +177,9 @@ export function criarConversaAberta(
       ouvirSala(salaId);
     }
     const diario = diarios.abrir(salaId);
-    const guardada = outra ? cache.sala(salaId) : null;
+    const vista = outra ? cache.sala(salaId) : null;
+    // O canal pedido pode ser mais novo do que a sala que se guardou, e o padrão tomaria o lugar dele.
+    const guardada = canalId && vista && !daParaEntrar(vista.detalhe.canais, canalId) ? null : vista;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
       mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true, semFoco });

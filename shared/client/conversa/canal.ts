@@ -6,7 +6,6 @@ import type { Estado } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Diarios } from './diario.ts';
-import type { Compositor } from './escrever/resposta-ou-edicao.ts';
 import type { RodapeDoChat } from './escrever/rodape.ts';
 import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
@@ -15,7 +14,6 @@ export interface PecasDoCanal {
   diarios: Diarios;
   lista: ControleDoChat;
   lidos: Lidos;
-  compositor: Compositor;
   rodape: RodapeDoChat;
 }
 
@@ -25,7 +23,7 @@ export const daParaEntrar = (canais: readonly Canal[], canalId: string | null): 
 /** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
 export function criarCanalAberto(
   { api, pagina, ligacao, cache, aviso }: Nucleo,
-  { diarios, lista, lidos, compositor, rodape }: PecasDoCanal,
+  { diarios, lista, lidos, rodape }: PecasDoCanal,
 ) {
   const { salaAtual, canalAtual } = pagina;
 
@@ -35,7 +33,6 @@ export function criarCanalAberto(
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
     if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
     else lista.confirmar();
-    if (!guardado) compositor.conferir(mensagens);
   }
 
   /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */
@@ -99,7 +96,6 @@ export function criarCanalAberto(
 
       const mensagens = diario.atualizar(resposta.mensagens, canalId);
       lidos.conferir({ ...resposta, mensagens }, { salaId, canalId });
-      compositor.conferir(mensagens);
       const ids = new Set(mensagens.map(({ id }) => id));
       if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
         lista.abrir(mensagens, resposta.lidaAte);

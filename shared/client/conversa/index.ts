@@ -110,8 +110,8 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   };
 
   const lidos = criarLidos(ligacao);
-  const canal = criarCanalAberto(nucleo, { diarios, lista, lidos, compositor, rodape });
-  const aberta = criarConversaAberta(nucleo, { diarios, lista, lidos, canal, presenca, caixa });
+  const canal = criarCanalAberto(nucleo, { diarios, lista, lidos, rodape });
+  const aberta = criarConversaAberta(nucleo, { diarios, lista, lidos, canal, presenca, caixa, escritas });
   const { abrirSala, abrirCanal, trocarDetalhe, mostrarInicio, esquecerSala, salaPronta } = aberta;
   const envio = criarEnvio(nucleo, { formulario, escritas, salaPronta, ultimaMinha });
 
@@ -153,6 +153,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.aoVoltarAOuvir(async () => {
     const ate = quedas;
+    escritas.conferirAlvo();
     if (estado.eu) await aberta.voltar();
     if (ate === quedas) lista.faltar(false);
     if (estado.eu) await envio.conferir();

@@ -23,6 +23,8 @@ interface Lugar {
   salaId: string;
   nome: string;
   fila: Escrita[];
+  /** O canal não existe mais para a pessoa: o que ainda volta para ele passa ao aberto. */
+  sumiu?: boolean;
 }
 
 /** O que fica na aba. Um arquivo não fica: dele só o navegador sabe. */
@@ -54,7 +56,7 @@ export interface PecasDaEscrita {
  * ficar vazia.
  */
 export function criarEscritas(
-  { pagina, rascunhos, perdas, aviso }: Nucleo,
+  { api, pagina, rascunhos, perdas, aviso }: Nucleo,
   { entrada, compositor, anexo }: PecasDaEscrita,
 ) {
   const { estado } = pagina;
@@ -69,6 +71,15 @@ export function criarEscritas(
   function por({ texto, modo, anexo: arquivo }: Escrita): void {
     compositor.retomar(modo, texto);
     anexo.por(arquivo);
+    conferirAlvo();
+  }
+
+  /** A mensagem que se responde ou edita pode ter sido apagada enquanto esta página não ouvia o canal dela. */
+  async function conferirAlvo(): Promise<void> {
+    const alvo = compositor.modo()?.alvo;
+    if (!alvo) return;
+    const emVolta = await api.aoRedor(alvo.sala_id, alvo.canal_id, alvo.id).catch(() => null);
+    if (emVolta && !emVolta.mensagens.some(({ id }) => id === alvo.id)) compositor.esquecer(alvo.id);
   }
 
   function lugar(id: string, salaId: string): Lugar {
@@ -95,18 +106,29 @@ export function criarEscritas(
     return pagina.podeEscrever() ? canalId : null;
   }
 
-  /** O que ia para um canal que sumiu, ou se fechou para a pessoa, passa ao aberto. */
+  /**
+   * O que ia para um canal que sumiu, ou se fechou para a pessoa, passa ao aberto. Só quando os canais acabam de vir do
+   * servidor: numa sala que o aparelho guardou falta o que se criou depois.
+   */
   function herdar(): void {
     const { detalhe } = estado;
-    if (!detalhe || !aqui || !daParaEntrar(detalhe.canais, aqui)) return;
-    const { fila } = lugar(aqui, detalhe.sala.id);
-    for (const [id, { salaId, nome, fila: deixada }] of lugares) {
-      if (salaId !== detalhe.sala.id || daParaEntrar(detalhe.canais, id)) continue;
-      lugares.delete(id);
-      // O que se escreveu enquanto a sala vinha é do canal em que ela abriu.
-      if (id === salaId) fila.unshift(...deixada);
-      else fila.push(...deixada.map((uma) => levada(uma, nome)).filter((uma) => !vazia(uma)));
+    if (!detalhe) return;
+    for (const [id, deste] of lugares) {
+      if (deste.salaId === detalhe.sala.id) deste.sumiu = !daParaEntrar(detalhe.canais, id);
     }
+    passarAdiante();
+  }
+  function passarAdiante(): void {
+    const aberto = aqui ? lugares.get(aqui) : undefined;
+    if (aberto && !aberto.sumiu) {
+      for (const outro of lugares.values()) {
+        if (!outro.sumiu || outro.salaId !== aberto.salaId) continue;
+        aberto.fila.push(...outro.fila.map((uma) => levada(uma, outro.nome)).filter((uma) => !vazia(uma)));
+        outro.fila = [];
+      }
+    }
+    guardar();
+    entregar();
   }
 
   function entregar(): void {
@@ -141,16 +163,17 @@ export function criarEscritas(
       if (aqui && !vazia(deixada)) lugares.get(aqui)?.fila.unshift(deixada);
       aqui = novo;
     }
-    if (aqui) {
-      const deste = lugar(aqui, estado.pedida ?? '');
-      deste.nome = pagina.canalAberto()?.nome ?? deste.nome;
+    const { pedida } = estado;
+    const deste = aqui && pedida ? lugar(aqui, pedida) : null;
+    if (deste) deste.nome = pagina.canalAberto()?.nome ?? deste.nome;
+    if (!mudou) return;
+    // O que se escreveu enquanto a sala vinha é do canal em que ela abriu.
+    if (pedida && aqui !== pedida) {
+      deste?.fila.unshift(...(lugares.get(pedida)?.fila ?? []));
+      if (deste) lugares.delete(pedida);
     }
-    herdar();
-    if (mudou) {
-      const fila = aqui ? lugares.get(aqui)?.fila : undefined;
-      por((!fila?.[0]?.de && fila?.shift()) || VAZIA);
-      guardar();
-    }
+    por((!deste?.fila[0]?.de && deste?.fila.shift()) || VAZIA);
+    guardar();
     entregar();
   }
 
@@ -166,6 +189,8 @@ export function criarEscritas(
 
   return {
     daCaixa,
+    conferirAlvo,
+    herdar,
     /** O que estava na caixa já é de quem o envia. Depois de uma edição, volta a ela o que se escrevia antes. */
     esvaziar(): void {
       if (compositor.editando()) compositor.cancelar();
@@ -176,9 +201,7 @@ export function criarEscritas(
     /** O que não foi volta para o canal dele. */
     devolver({ salaId, canalId }: { salaId: string; canalId: string }, escrita: Escrita): void {
       lugar(canalId, salaId).fila.push(escrita);
-      herdar();
-      guardar();
-      entregar();
+      passarAdiante();
     },
     /** O canal desta sala em que se escrevia quando a página foi recarregada. */
     ondeEscrevia(salaId: string): string | null {

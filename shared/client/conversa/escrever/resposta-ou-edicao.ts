@@ -1,6 +1,5 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import { botaoDeIcone } from '../../botoes.ts';
-import { MENSAGENS_POR_CANAL } from '../../cache-salas.ts';
 import { el } from '../../dom.ts';
 import { ICONES } from '../../icones.ts';
 import { pintarNome } from '../../nomes.ts';
@@ -95,13 +94,6 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha, aviso }: Opcoes
     editando: () => (modo?.tipo === 'edicao' ? modo.alvo : null),
     /** A mensagem foi apagada: responder a ela ou editá-la deixa de fazer sentido. */
     esquecer,
-    /** As últimas do canal, como são agora: a do modo pode ter sido apagada enquanto esta página não ouvia. */
-    conferir(ultimas: readonly Mensagem[]): void {
-      const id = modo?.alvo.id ?? 0;
-      const [primeira] = ultimas;
-      const alcanca = ultimas.length < MENSAGENS_POR_CANAL || (primeira && id >= primeira.id);
-      if (alcanca && !ultimas.some((m) => m.id === id)) esquecer(id);
-    },
   };
 }
 
