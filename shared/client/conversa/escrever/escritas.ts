@@ -193,7 +193,7 @@ export function criarEscritas(
     herdar,
     /** O que estava na caixa já é de quem o envia. Depois de uma edição, volta a ela o que se escrevia antes. */
     esvaziar(): void {
-      if (compositor.editando()) compositor.cancelar();
+      if (compositor.modo()?.tipo === 'edicao') compositor.cancelar();
       else por(VAZIA);
       guardar();
       entregar();

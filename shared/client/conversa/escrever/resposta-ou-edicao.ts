@@ -91,7 +91,6 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha, aviso }: Opcoes
     modo: () => modo,
     /** Põe na caixa o que esperava por ela, sem levar o foco. */
     retomar,
-    editando: () => (modo?.tipo === 'edicao' ? modo.alvo : null),
     /** A mensagem foi apagada: responder a ela ou editá-la deixa de fazer sentido. */
     esquecer,
   };
