@@ -92,6 +92,10 @@ test('uma chamada se responde com qualquer coisa aberta, antes ou depois dela, e
     await abre(page, ...antes, 'chamada', ...depois);
     await page.keyboard.type('x');
     await page.keyboard.press('Escape');
+    // O gesto de voltar de um celular a fecha sem perguntar: ela volta, e o Enter de quem escrevia não responde.
+    await page.evaluate(() => document.querySelector('dialog')?.close());
+    await expect(chamada).toBeVisible();
+    await page.keyboard.press('Enter');
     await chamada.getByRole('button', { name: 'Recusar' }).click();
     await expect(chamada, nome).toHaveCount(0);
     await page.keyboard.type('oi');
