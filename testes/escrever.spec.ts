@@ -206,8 +206,11 @@ test('o que se escreveu é de uma conta só, e acaba quando ela sai, em todas as
   }
 });
 
-test('o que a caixa já não tem volta a ela só quando ninguém escreve', async ({ browser }) => {
-  const { bia } = await duasPessoas(browser);
+test('o que não foi volta à caixa só quando ninguém escreve nela, e nunca dentro de outra coisa', async ({
+  browser,
+}) => {
+  const { ana, bia, salaId } = await duasPessoas(browser);
+  await pedirComo(ana, 'POST', `/salas/${salaId}/bot-musica`);
   let segurar: (() => void)[] | null = null;
   await bia.routeWebSocket(/socket\.io/, (pagina) => {
     const doServidor = pagina.connectToServer();
@@ -216,25 +219,31 @@ test('o que a caixa já não tem volta a ela só quando ninguém escreve', async
   await bia.reload();
   await escrever(bia, 'oi');
   await expect(bia.locator('.msg')).toHaveCount(1);
-  const recusar = async (fazer: () => Promise<unknown>, durante: () => Promise<unknown>) => {
+  /** Manda, e só ouve a recusa depois de já escrever outra coisa. */
+  const recusar = async (texto: string, durante: () => Promise<unknown>) => {
     segurar = [];
-    await fazer();
+    await escrever(bia, texto);
     await expect.poll(() => segurar?.length).toBeGreaterThan(0);
     await durante();
     const chegam = segurar;
     segurar = null;
     for (const chegar of chegam) chegar();
+    await expect(aviso(bia)).toBeVisible();
+    await bia.waitForTimeout(1500);
   };
-  // O servidor recusa uma resposta a uma mensagem que já não existe, e uma edição vazia.
+
+  // Um comando recusado que ninguém espera não volta, nem para dentro da mensagem que ela edita.
+  await recusar('/pause', () => caixa(bia).press('ArrowUp'));
+  await expect(caixa(bia)).toHaveValue('oi');
+  await caixa(bia).press('Escape');
+  await bia.waitForTimeout(1500);
+  await expect(caixa(bia)).toHaveValue('');
+
+  // A mensagem que se respondia já não existe.
   servidor.gravar('DELETE FROM mensagens');
   await bia.locator('.msg').hover();
   await bia.getByTitle('Responder').click();
-  await recusar(
-    () => escrever(bia, 'concordo'),
-    () => caixa(bia).pressSequentially('e outra co'),
-  );
-  await expect(aviso(bia)).toContainText('não existe mais');
-  await bia.waitForTimeout(1500);
+  await recusar('concordo', () => caixa(bia).pressSequentially('e outra co'));
   await caixa(bia).pressSequentially('isa');
   await expect(caixa(bia)).toHaveValue('e outra coisa');
   await caixa(bia).press('Enter');

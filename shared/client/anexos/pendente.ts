@@ -16,6 +16,7 @@ export interface Pendente {
   cartao: HTMLElement;
   /** Falso quando a pessoa o tirou, ou quando ele não subiu. */
   vale: () => boolean;
+  tirar: () => void;
   /** De novo, quando ele sumiu do servidor antes de a mensagem ir. */
   subir: () => Promise<void>;
 }
@@ -100,7 +101,7 @@ export function criarAnexoPendente(
         tirar();
       }
     }
-    const pendente: Pendente = { id: null, cartao, vale: () => !sinal.aborted, subir };
+    const pendente: Pendente = { id: null, cartao, vale: () => !sinal.aborted, tirar, subir };
     return pendente;
   }
 

@@ -297,6 +297,7 @@ export function criarConversaAberta(
         caixa.entrada.blur();
         ouvirSala(null);
       }
+      escritas.largarArquivos(salaId);
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
         const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));

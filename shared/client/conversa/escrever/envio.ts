@@ -42,7 +42,7 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
     if (texto === alvo.texto) return;
     const { sala_id: salaId, canal_id: canalId, id: mensagemId } = alvo;
     const pedido = ligacao.perguntar('chat:editar', { salaId, mensagemId, texto });
-    if (await tentar(pedido, 'Não consegui editar.')) return;
+    if ((await tentar(pedido, 'Não consegui editar.')) || !texto) return;
     escritas.devolver({ salaId, canalId }, { texto, modo: { tipo: 'edicao', alvo, rascunho: '' }, anexo: null });
   }
 

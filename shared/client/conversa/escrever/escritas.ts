@@ -181,7 +181,7 @@ export function criarEscritas(
   entrada.addEventListener('input', guardar);
   window.addEventListener('pagehide', guardar);
   perdas.vigiar((ato) => {
-    if (todas().some(({ anexo: arquivo }) => arquivo?.id)) {
+    if (todas().some(({ anexo: arquivo }) => arquivo?.vale() && arquivo.id)) {
       return `Um arquivo que você escolheu ainda não foi enviado: ${ato} o descarta.`;
     }
     return !guardou && todas().length > 0 && `O que você escreveu ainda não foi enviado: ${ato} o descarta.`;
@@ -202,6 +202,11 @@ export function criarEscritas(
     devolver({ salaId, canalId }: { salaId: string; canalId: string }, escrita: Escrita): void {
       lugar(canalId, salaId).fila.push(escrita);
       passarAdiante();
+    },
+    /** A sala acabou para a pessoa: os arquivos que esperavam nela não têm mais a quem ir. */
+    largarArquivos(salaId: string): void {
+      const dela = [...lugares.values()].filter((um) => um.salaId === salaId);
+      for (const { anexo: arquivo } of dela.flatMap(({ fila }) => fila)) arquivo?.tirar();
     },
     /** O canal desta sala em que se escrevia quando a página foi recarregada. */
     ondeEscrevia(salaId: string): string | null {
