@@ -3,6 +3,7 @@ import { insistir } from '../../nucleo/insistir.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { enviarNaSala } from '../enviar-na-sala.ts';
 import type { Escrita, Escritas } from './escritas.ts';
+import type { Modo } from './resposta-ou-edicao.ts';
 import { pareceComando } from './sugestoes.ts';
 
 interface Enviada {
@@ -37,7 +38,7 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
     formulario.classList.toggle('enviando', aCaminho > 0);
   }
 
-  async function salvarEdicao(alvo: Mensagem, texto: string): Promise<void> {
+  async function salvarEdicao({ alvo }: Modo, texto: string): Promise<void> {
     escritas.esvaziar();
     if (texto === alvo.texto) return;
     const { sala_id: salaId, canal_id: canalId, id: mensagemId } = alvo;
@@ -49,7 +50,7 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
   async function enviar(): Promise<void> {
     const { texto: escrito, modo, anexo } = escritas.daCaixa();
     const texto = escrito.trim();
-    if (modo?.tipo === 'edicao') return salvarEdicao(modo.alvo, texto);
+    if (modo?.tipo === 'edicao') return salvarEdicao(modo, texto);
     const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
     if (anexo && !anexo.id) return aviso('Espere o arquivo terminar de enviar.');
     if (!salaId || !canalId || !(texto || anexo)) return;

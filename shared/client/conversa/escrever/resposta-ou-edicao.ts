@@ -14,7 +14,18 @@ export interface OpcoesDoCompositor {
   aviso: Aviso;
 }
 
-export type Modo = { tipo: 'resposta'; alvo: Mensagem } | { tipo: 'edicao'; alvo: Mensagem; rascunho: string };
+type Alvo = Pick<Mensagem, 'id' | 'sala_id' | 'canal_id' | 'usuario' | 'cor' | 'texto'>;
+export type Modo = { tipo: 'resposta'; alvo: Alvo } | { tipo: 'edicao'; alvo: Alvo; rascunho: string };
+
+/** O modo fica guardado na aba, e o que outra pessoa disse não é para ficar nela. */
+const semTexto = ({ id, sala_id, canal_id, usuario, cor }: Mensagem): Alvo => ({
+  id,
+  sala_id,
+  canal_id,
+  usuario,
+  cor,
+  texto: '',
+});
 
 /**
  * A barra que diz que o próximo envio é uma resposta ou uma edição. Editar usa a mesma caixa: o que a pessoa
@@ -46,13 +57,13 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha, aviso }: Opcoes
 
   function responder(m: Mensagem): void {
     if (modo?.tipo === 'edicao') cancelar();
-    retomar({ tipo: 'resposta', alvo: m }, entrada.value);
+    retomar({ tipo: 'resposta', alvo: semTexto(m) }, entrada.value);
     entrada.focus();
   }
 
   function editar(m: Mensagem): void {
     const rascunho = modo?.tipo === 'edicao' ? modo.rascunho : entrada.value;
-    retomar({ tipo: 'edicao', alvo: m, rascunho }, m.texto);
+    retomar({ tipo: 'edicao', alvo: { ...semTexto(m), texto: m.texto }, rascunho }, m.texto);
     entrada.focus();
     entrada.setSelectionRange(m.texto.length, m.texto.length);
   }
