@@ -59,7 +59,7 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
       headers: { 'content-type': 'application/json', 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
       body: JSON.stringify({ permissoes: { acessoRestrito: true } }),
     });
-    expect(await tirada).toEqual({ canalId });
+    expect(await tirada).toEqual({ canalId, motivo: 'sem-acesso' });
   }
 
   // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.
