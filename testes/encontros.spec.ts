@@ -15,14 +15,18 @@ test.afterAll(() => servidor.parar());
 
 const idDe = async (page: Page) => (await pedirComo<{ usuario: { id: string } }>(page, 'GET', '/auth/eu')).usuario.id;
 
+/** Antes de a página abrir: o cartão de alguém não muda enquanto está aberto. */
+async function amigar(uma: Page, outra: Page): Promise<void> {
+  await pedirComo(uma, 'POST', '/amigos/pedidos', { usuarioId: await idDe(outra) });
+  await pedirComo(outra, 'POST', `/amigos/${await idDe(uma)}/aceitar`);
+}
 /** Uma turma em que a Ana e a Bia são amigas do Caio. */
 async function amigosDoCaio(browser: Browser) {
-  const [ana, bia, caio] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia', 'Caio']);
-  const doCaio = await idDe(caio);
-  for (const amiga of [ana, bia]) {
-    await pedirComo(amiga, 'POST', '/amigos/pedidos', { usuarioId: doCaio });
-    await pedirComo(caio, 'POST', `/amigos/${await idDe(amiga)}/aceitar`);
-  }
+  const [ana, bia, caio] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia', 'Caio'], {
+    async antesDeAbrir([daAna, daBia, doCaio]) {
+      for (const amiga of [daAna, daBia]) await amigar(amiga, doCaio);
+    },
+  });
   return { ana, bia, caio };
 }
 const membro = (page: Page, nome: string) =>
@@ -152,10 +156,8 @@ test('uma queda longa se diz na ligação, e a quem transmitia', async ({ browse
   const linha = await abrirLinha(servidor.porta);
   const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
     em: { Ana: `http://127.0.0.1:${linha.porta}` },
-    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+    antesDeAbrir: ([daAna, daBia]) => Promise.all([porTelaDeProva(daAna), amigar(daAna, daBia)]),
   });
-  await pedirComo(ana, 'POST', '/amigos/pedidos', { usuarioId: await idDe(bia) });
-  await pedirComo(bia, 'POST', `/amigos/${await idDe(ana)}/aceitar`);
   await ligarPara(ana, 'Bia');
   await responder(bia, 'Aceitar');
   await expect(painel(ana)).toContainText('Em chamada');
