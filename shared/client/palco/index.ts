@@ -7,14 +7,11 @@ import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
 import { criarSelos } from '../transmissao/selos.ts';
-import { CAMADAS } from '../ui/index.ts';
+import { camadaAberta, cederTambem } from '../ui/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { criarDivisor } from './altura.ts';
 import { criarFaixa } from './faixa.ts';
 import { criarMinhaTela } from './minha.ts';
-
-/** O que está aberto por cima do palco, e fecha antes dele. */
-const POR_CIMA = `${CAMADAS}, .aj-fundo, .chamada-recebida`;
 
 interface Vizinhos {
   voz: VozDaPagina;
@@ -156,12 +153,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     pintarExpandir();
   }
   pintarExpandir();
-  palco.addEventListener('close', recolher);
+  cederTambem(recolher);
   // Na captura, antes de a conversa levar este Esc ao Início.
   document.addEventListener(
     'keydown',
     (evento) => {
-      if (evento.key !== 'Escape' || document.querySelector(POR_CIMA) || !recolher()) return;
+      if (evento.key !== 'Escape' || camadaAberta() || !recolher()) return;
       evento.preventDefault();
       evento.stopPropagation();
     },
@@ -170,7 +167,6 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
 
   let escolhendo = false;
   async function assistir(escolhida: Transmissao): Promise<void> {
-    casca.fecharGaveta();
     // As câmeras do canal abrem com a entrada nele, e encheriam o palco antes da que a pessoa escolheu.
     escolhendo = true;
     const noCanal = !escolhida.canalId || (await voz.garantirNoCanal(escolhida.canalId));
@@ -182,7 +178,11 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   }
 
   voz.aoMudarAjustes(mural.acertarSaida);
-  const selos = criarSelos(pagina, assistir);
+  const selos = criarSelos(pagina, (escolhida) => {
+    // Num celular, o selo está na gaveta, e o palco atrás dela.
+    casca.fecharGaveta();
+    assistir(escolhida);
+  });
   voz.selos.push(selos.aoVivo, selos.camera);
 
   ligacao.ouvir('signal', ({ de, dados }) => transmissao.handleSignal(de, dados) || mural.handleSignal(de, dados));
