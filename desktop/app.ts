@@ -77,5 +77,8 @@ function abrir(): void {
 }
 
 ligarJanela(ponte);
-if (token()) abrir();
-else esquecerConta();
+if (token()) {
+  // A primeira imagem já precisa dele.
+  await ponte.usarToken?.(token());
+  abrir();
+} else esquecerConta();

@@ -29,6 +29,7 @@ export class Imagem {
 
 /** Uma página aberta: recebe avisos como a de verdade, em cópias, e lembra do que lhe disseram. */
 class Conteudo extends EventEmitter {
+  readonly id = 1;
   readonly recebidos: { canal: string; dado: unknown }[] = [];
   readonly ouvintes = new EventEmitter();
   readonly copiadas: number[][] = [];
@@ -131,8 +132,8 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
     menu: [] as { label?: string; type?: string; click?: () => void }[],
     bandeja: null as EventEmitter | null,
     capturaDaTela: null as Ouvinte | null,
-    /** Os endereços em que a casca mexe. */
-    site: [] as string[],
+    /** O que a casca faz a cada pedido que vai sair pela rede. */
+    antesDePedir: null as Ouvinte | null,
   };
 
   const app = Object.assign(new EventEmitter(), {
@@ -243,7 +244,9 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
           sistema.capturaDaTela = fazer;
         },
         webRequest: {
-          onBeforeSendHeaders: ({ urls }: { urls: string[] }) => void sistema.site.push(...urls),
+          onBeforeSendHeaders(_filtro: unknown, fazer: Ouvinte) {
+            sistema.antesDePedir = fazer;
+          },
           onHeadersReceived() {},
         },
       },

@@ -1,12 +1,11 @@
 import { el } from './dom.ts';
-import { srcAutenticado } from './imagens.ts';
 import { prenderTeclado } from './ui/index.ts';
 
 /** A foto de alguém sobre a página inteira, até um clique ou o Esc. Devolve como fechar. */
-export function abrirFoto({ url, nome = '', token }: { url: string; nome?: string; token?: string }): () => void {
+export function abrirFoto({ url, nome = '' }: { url: string; nome?: string }): () => void {
   const quemTinhaOFoco = document.activeElement;
   const vigia = new AbortController();
-  const foto = el('img', { class: 'visor-avatar', alt: nome, draggable: 'false' });
+  const foto = el('img', { class: 'visor-avatar', src: url, alt: nome, draggable: 'false' });
   const visor = el(
     'div',
     {
@@ -39,6 +38,5 @@ export function abrirFoto({ url, nome = '', token }: { url: string; nome?: strin
   document.body.append(visor);
   prenderTeclado();
   visor.focus();
-  srcAutenticado(foto, url, token, { cache: true });
   return fechar;
 }

@@ -104,7 +104,7 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
     aviso,
     menu: criarMenuContexto(),
     popover: criarPopover(),
-    avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl, plataforma.token() ?? undefined),
+    avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl),
     carregarSalas,
     conferirSalas,
   };
