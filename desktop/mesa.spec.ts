@@ -211,7 +211,10 @@ test('os botões da janela respondem também com as configurações abertas, que
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await page.getByRole('button', { name: 'Reiniciar' }).click();
   await expect(page.getByText(/^Não consegui reiniciar agora/)).toBeVisible();
+  const ocupado = 'Outro programa (ou o próprio Windows) já está usando essa combinação.';
+  casca.responder('atalhos.aplicar', { registrados: {}, erros: { surdo: ocupado } });
   await page.getByRole('button', { name: 'Configurações do app' }).click();
+  await expect(page.locator('#erro-atalho-surdo')).toHaveText(ocupado);
   const abrir = page.getByRole('switch', { name: 'Abrir o Quorbel quando o Windows iniciar' });
   const minimizado = page.getByRole('switch', { name: 'Começar minimizado, nos ícones ocultos' });
   await expect(minimizado).toBeDisabled();
@@ -234,12 +237,17 @@ test('os botões da janela respondem também com as configurações abertas, que
   expect(casca.pedidos('atalhos.pausar')).toEqual([[true]]);
   await page.keyboard.press('a');
   await expect(erro).toContainText('"A" sozinha travaria essa tecla');
-  const recusa = 'Outro programa (ou o próprio Windows) já está usando essa combinação.';
-  casca.responder('atalhos.aplicar', () => ({ registrados: {}, erros: { mic: recusa } }));
+  // Quem vai a outro programa no meio da gravação leva os atalhos de antes.
+  await casca.avisar('notificacoes.aoMudarFoco', false);
+  await expect(mic).toHaveText('sem atalho');
+  expect(casca.pedidos('atalhos.pausar')).toEqual([[true], [false]]);
+  await casca.avisar('notificacoes.aoMudarFoco', true);
+  await mic.click();
+  casca.responder('atalhos.aplicar', { registrados: {}, erros: { mic: ocupado } });
   await page.keyboard.press('Control+Shift+m');
   await expect(mic).toHaveText('Ctrl + Shift + M');
   // Soltar os de antes e mandar os novos são dois pedidos; só vale o que se diz do último.
-  await expect(erro).toHaveText(recusa);
+  await expect(erro).toHaveText(ocupado);
   expect(casca.pedidos('atalhos.aplicar').at(-1)).toEqual([{ mic: 'Ctrl+Shift+M' }]);
   await mic.click();
   await page.keyboard.press('Escape');
