@@ -94,13 +94,20 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   // Escondida, a janela não está lendo nada, nem a conversa aberta.
   await casca.avisar('notificacoes.aoMudarFoco', false);
   const avisos = () => casca.pedidos('notificacoes.mostrar').map(([aviso]) => aviso);
-  await escrever(ana, 'voltou?');
+  // Uma foto que não vem não segura o aviso: vão as iniciais, só dessa vez.
+  const fotos = '**/api/avatares/**';
+  await page.route(fotos, (rota) => (rota.request().resourceType() === 'fetch' ? undefined : rota.fallback()));
+  await escrever(ana, 'alguém?');
   await expect.poll(avisos).toHaveLength(1);
+  await page.unroute(fotos);
+  await escrever(ana, 'voltou?');
+  await expect.poll(avisos).toHaveLength(2);
   const baixadas: string[] = [];
   page.on('request', (pedido) => baixadas.push(pedido.url()));
   await escrever(ana, 'oi?');
-  await expect.poll(avisos).toHaveLength(2);
-  const [primeiro, segundo] = avisos();
+  await expect.poll(avisos).toHaveLength(3);
+  const [semFoto, primeiro, segundo] = avisos();
+  expect((await coresDe(page, semFoto?.icone))[1]).not.toBe('0,255,0,255');
   expect(primeiro).toMatchObject({ titulo: 'Ana · Duas janelas #geral', corpo: 'voltou?' });
   expect(await coresDe(page, primeiro?.icone)).toEqual(['0,0,0,0', '0,255,0,255', '0,255,0,255']);
   expect(segundo?.icone).toBe(primeiro?.icone);
