@@ -331,6 +331,12 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
     return [...document.querySelectorAll('.torrada')].some((aviso) => aviso.getBoundingClientRect().top < bottom);
   });
   expect(coberto).toBe(false);
+  // Ampliada ao dobro, ainda se vê o que se escolhe.
+  await page.setViewportSize({ width: 450, height: 320 });
+  const tela = page.getByRole('button', { name: /^Tela 1/ });
+  await tela.scrollIntoViewIfNeeded();
+  await expect(tela).toBeInViewport({ ratio: 0.5 });
+  await page.setViewportSize({ width: 900, height: 640 });
   await irAoVivo(page, 'Tela 1');
   // O palco cresce com a janela, e quem lia o fim da conversa continua nele.
   for (let linha = 1; linha <= 12; linha++) await escrever(ana, `linha ${linha}`);
