@@ -59,6 +59,8 @@ function carregar(): void {
   const janela = criarJanelaPrincipal({
     app,
     BrowserWindow,
+    Menu: electron.Menu,
+    screen: electron.screen,
     shell: electron.shell,
     pagina: PAGINAS[0],
     ponte: naMesa('principal.cjs'),
@@ -265,6 +267,7 @@ function carregar(): void {
       pagina: () => janela.viva()?.webContents,
       token: () => estado.token,
     });
+    await tentar('o corretor não ficou em português:', () => sessao.setSpellCheckerLanguages(['pt-BR']));
     await tentar('não consegui responder às capturas da página:', () =>
       sessao.setDisplayMediaRequestHandler(responderCaptura(electron.desktopCapturer), { useSystemPicker: false }),
     );
