@@ -1,5 +1,8 @@
 import { el } from './dom.ts';
 
+/** Um token não vai no que o próprio tocador baixaria, e se salvaria uma recusa: quem baixa é a página. */
+export const semBaixar = (token: string | null): string | null => token && 'nodownload';
+
 /** Quantas vezes uma imagem se estica sem virar um borrão. */
 const ESTICA = 1.5;
 

@@ -4,7 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { comEsqueleto } from '../imagens.ts';
+import { comEsqueleto, semBaixar } from '../imagens.ts';
 import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
 import { verMidia } from '../visor/index.ts';
 import { previaLocal } from './enviar.ts';
@@ -76,7 +76,13 @@ type Crescer = (fazer: () => void) => void;
 
 /** Um vídeo ou um som. O que este navegador não sabe tocar se baixa, como qualquer arquivo. */
 function tocador(m: Mensagem, url: string, token: string | null, crescer: Crescer): Node[] {
-  const comum = { controls: true, preload: 'metadata', 'data-url': url, 'data-nome': m.anexo_nome || 'arquivo' };
+  const comum = {
+    controls: true,
+    controlslist: semBaixar(token),
+    preload: 'metadata',
+    'data-url': url,
+    'data-nome': m.anexo_nome || 'arquivo',
+  };
   const ehVideo = m.anexo_tipo?.startsWith('video/');
   const midia = ehVideo
     ? el('video', { class: 'anexo-video', playsinline: true, ...comum })

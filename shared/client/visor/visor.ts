@@ -2,6 +2,7 @@ import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
+import { semBaixar } from '../imagens.ts';
 import { prenderTeclado } from '../ui/index.ts';
 import { criarZoom } from './zoom.ts';
 
@@ -29,7 +30,13 @@ export function abrirVisor(
   const quemTinhaOFoco = document.activeElement;
   const vigia = new AbortController();
   const midia = ehVideo
-    ? el('video', { class: 'visor-midia', controls: true, autoplay: true, playsinline: true })
+    ? el('video', {
+        class: 'visor-midia',
+        controls: true,
+        controlslist: semBaixar(token),
+        autoplay: true,
+        playsinline: true,
+      })
     : el('img', { class: 'visor-midia', alt: nome, draggable: 'false' });
   const palco = el('div', { class: 'visor-palco' }, midia);
   const barra = el('div', { class: 'visor-barra' });
