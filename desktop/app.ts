@@ -43,7 +43,8 @@ function abrir(): void {
         undefined,
         { lado: 'direita', folga: 8 },
       ),
-    aoPerderSessao: () => sair(),
+    // De uma conta banida a conexão só diz que não a conhece; o porquê vem com a resposta que a página espera.
+    aoPerderSessao: () => pagina.aberta.catch(() => {}).then(() => sair()),
     aoSair: () => sair(),
   });
   const { casca, menu, aviso } = pagina.nucleo;
@@ -79,6 +80,6 @@ function abrir(): void {
 ligarJanela(ponte);
 if (token()) {
   // A primeira imagem já precisa dele.
-  await ponte.usarToken?.(token());
+  await ponte.usarToken?.(token()).catch(() => {});
   abrir();
 } else esquecerConta();

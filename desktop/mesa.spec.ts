@@ -194,9 +194,15 @@ test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta 
   await expect(situacao(page)).toHaveText('Conectado');
 
   servidor.gravar("UPDATE usuarios SET banido = 'conta' WHERE usuario = 'Gabi'");
+  // A conexão é recusada antes de a página saber por quê.
+  await page.route(conta, async (pedido) => {
+    await new Promise((pronto) => setTimeout(pronto, 1000));
+    await pedido.continue();
+  });
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
   await expect(page.getByRole('alert')).toContainText('banida');
+  await page.unroute(conta);
   expect(await sessaoDe(page)).toBeNull();
 
   await entrarNaMesa(page, 'Caio');

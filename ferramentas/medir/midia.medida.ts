@@ -98,9 +98,7 @@ try {
     unidade: '×',
     async rodada() {
       const site = await noSite();
-      const janela = await naJanela();
-      console.log(`  janela ${(janela / MB).toFixed(1)} MB, site ${(site / MB).toFixed(1)} MB`);
-      return janela / site;
+      return (await naJanela()) / site;
     },
   });
 } finally {
