@@ -31,7 +31,16 @@ function mandar(nome: string, tipoBruto: string, ffmpeg: readonly string[]): num
   const temporario = anexos.temporario();
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', ...ffmpeg, temporario]);
   const bytes = statSync(temporario).size;
-  const dados = { salaId: sala.id, usuarioId: 'ana', nome, tipoBruto, temporario, bytes, pixels: 0 };
+  const dados = {
+    salaId: sala.id,
+    usuarioId: 'ana',
+    nome,
+    tipoBruto,
+    temporario,
+    bytes,
+    pixels: 1280 * 960,
+    mexe: false,
+  };
   const guardado = anexos.guardarArquivo(dados);
   if (!guardado.ok) throw new Error(guardado.erro);
   db.prepare(
@@ -69,7 +78,11 @@ async function abrirCanal(page: Page): Promise<number> {
   });
   await depurador.send('Network.enable');
   await page.locator(`[data-sala-id="${sala.id}"]`).click();
-  await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('.anexo-video')?.readyState ?? 0) > 0);
+  await page.waitForFunction(() => {
+    const fotos = [...document.querySelectorAll<HTMLImageElement>('.anexo-imagem')];
+    const video = document.querySelector<HTMLVideoElement>('.anexo-video');
+    return fotos.some(({ naturalWidth }) => naturalWidth > 0) && (video?.readyState ?? 0) > 0;
+  });
   while (Date.now() - ultimo < SOSSEGO_MS && bytes < VIDEO) await page.waitForTimeout(200);
   return bytes;
 }
