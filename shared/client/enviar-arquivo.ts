@@ -154,12 +154,21 @@ interface Midia extends Acompanhamento {
   semTexto?: string;
 }
 
+let aCaminho = 0;
+/** Se algum arquivo desta página ainda sobe. */
+export const subindo = (): boolean => aCaminho > 0;
+
 /** Manda uma imagem, um som ou qualquer outro arquivo a uma rota que recebe o arquivo em si. */
-export function enviarMidia<Resposta>(
+export async function enviarMidia<Resposta>(
   servidor: Servidor,
   { caminho, blob, emPartes = false, semTexto = 'Falha ao enviar a imagem.', ...resto }: Midia,
 ): Promise<Resposta> {
   const enviar = emPartes && blob.size > PARTE ? mandarEmPartes : mandarInsistindo;
   const tipo = blob.type || 'application/octet-stream';
-  return enviar<Resposta>(servidor, caminho, { dados: blob, tipo, semTexto, ...resto });
+  aCaminho++;
+  try {
+    return await enviar<Resposta>(servidor, caminho, { dados: blob, tipo, semTexto, ...resto });
+  } finally {
+    aCaminho--;
+  }
 }

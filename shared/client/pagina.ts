@@ -9,6 +9,7 @@ import { ligarConversa } from './conversa/index.ts';
 import { ligarDicas } from './dicas.ts';
 import { ligarDoacoes } from './doacoes/index.ts';
 import { aoEntrarNoutraAba } from './entrada.ts';
+import { subindo } from './enviar-arquivo.ts';
 import { ligarEventos } from './eventos/index.ts';
 import { ligarFeedback } from './feedback/index.ts';
 import { ligarLigacaoDireta } from './ligacao-direta/index.ts';
@@ -45,7 +46,7 @@ const ehDaConta = (falha: unknown): boolean =>
  */
 export function ligarPagina(plataforma: Plataforma) {
   const nucleo = criarNucleo(plataforma);
-  const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
+  const { api, pagina, ligacao, perdas, aviso, carregarSalas, conferirSalas } = nucleo;
 
   /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
   function pedirTudo() {
@@ -99,14 +100,15 @@ export function ligarPagina(plataforma: Plataforma) {
   ligarDicas();
   segurarCliqueDuplo();
   vigiarEscrita();
+  perdas.vigiar((ato) => subindo() && `Um arquivo ainda está subindo: ${ato} interrompe o envio.`);
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
   aoSairNoutraAba(() => api.eu().catch(() => {}));
   /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
   function conferirConta(conta: string): void {
     if (conta === pagina.euId()) return;
-    // Não há o que perguntar: a transmissão acaba com a conta.
-    pagina.mudar({ minhaTransmissao: null });
+    // Não há o que perguntar: a chamada e a transmissão acabam com a conta.
+    perdas.largar();
     location.reload();
   }
   aoEntrarNoutraAba(conferirConta);

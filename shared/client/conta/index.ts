@@ -118,8 +118,6 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
     mudar({ vozes, detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
   });
   ligacao.ouvir('conta:excluida', () => {
-    // A quem transmite o navegador perguntaria se quer mesmo sair, e quem ficasse não teria mais página.
-    transmissao.tela.parar({ silencioso: true });
     apagarTudo();
     plataforma.aoSair();
   });

@@ -7,6 +7,7 @@ import type { CascaDaSala } from '../cache-salas.ts';
 import type { AbaDoInicio } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import { abrirCaminho } from '../ui/index.ts';
 import type { CanalAberto } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Caixa } from './escrever/caixa.ts';
@@ -140,6 +141,7 @@ export function criarConversaAberta(
 
   function mostrarInicio(abaDoInicio: AbaDoInicio = 'amigos'): void {
     aberturas++;
+    abrirCaminho();
     deixarSala();
     ouvirSala(null);
     mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presenca.ninguem });
@@ -151,6 +153,7 @@ export function criarConversaAberta(
     { canalId = null, silencioso = false, semFoco = false, detalhe: jaPedido }: ComoAbrir = {},
   ): Promise<boolean> {
     const vez = ++aberturas;
+    abrirCaminho();
     const outra = salaId !== estado.pedida;
     if (outra) {
       deixarSala();

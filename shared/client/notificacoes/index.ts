@@ -2,6 +2,7 @@ import type { Conversa } from '../conversa/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import type { Trilha } from '../trilha/index.ts';
+import { abrirCaminho } from '../ui/index.ts';
 import { type AlvoDaNotificacao, criarNotificacoes } from './mensagens.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { type Caminhos, criarPush } from './push.ts';
@@ -14,13 +15,8 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
   const preferencias = criarPreferencias();
   const push = criarPush(nucleo);
 
-  /** Nada do que se fecha sem perda fica por cima da mensagem que a pessoa veio ver. */
   async function abrir(alvo: AlvoDaNotificacao): Promise<void> {
-    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
-    for (const tela of document.querySelectorAll('.visor, .aj-fundo, .comu-folha-fundo, .palco')) {
-      tela.dispatchEvent(new Event('close'));
-    }
-    casca.fecharGaveta();
+    abrirCaminho();
     await conversa.verNovas(alvo);
   }
   const notificacoes = criarNotificacoes({

@@ -16,6 +16,7 @@ import { type Casca, criarCasca } from './casca.ts';
 import { criarEstado, type EstadoDaPagina } from './estado.ts';
 import { criarLigacao, type Ligacao } from './ligacao.ts';
 import { emOrdem } from './ordem-das-salas.ts';
+import { criarPerdas, type Perdas } from './perdas.ts';
 import type { Plataforma } from './plataforma.ts';
 
 export type Avatar = (pessoa: PessoaComFoto, classe?: string) => HTMLElement;
@@ -33,6 +34,8 @@ export interface Nucleo {
   pagina: EstadoDaPagina;
   cache: CacheDeSalas;
   casca: Casca;
+  /** O que se perde com a página. */
+  perdas: Perdas;
   aviso: Aviso;
   menu: MenuDeContexto;
   popover: Popover;
@@ -58,16 +61,21 @@ export function criarTentar(aviso: Aviso): Tentar {
   };
 }
 
-export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plataforma)): Nucleo {
+export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucleo {
+  const perdas = criarPerdas();
+  // Sem conta não há o que perguntar: quem escolhesse ficar seguiria no ar sem ela.
+  const despedir = (sair: () => void) => () => {
+    perdas.largar();
+    sair();
+  };
+  const plataforma: Plataforma = {
+    ...daPagina,
+    aoPerderSessao: despedir(() => daPagina.aoPerderSessao()),
+    aoSair: despedir(() => daPagina.aoSair()),
+  };
+  const ligacao = ligacaoPronta ?? criarLigacao(plataforma);
   const pagina = criarEstado();
-  const api = criarApi({
-    ...plataforma,
-    aoPerderSessao() {
-      // A quem transmite o navegador perguntaria se quer mesmo sair, e quem ficasse seguiria no ar sem conta.
-      pagina.mudar({ minhaTransmissao: null });
-      plataforma.aoPerderSessao();
-    },
-  });
+  const api = criarApi(plataforma);
   const casca = criarCasca(pagina);
   const aviso = criarTorradas(casca.torradas);
 
@@ -101,6 +109,7 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
     casca,
+    perdas,
     aviso,
     menu: criarMenuContexto(),
     popover: criarPopover(),

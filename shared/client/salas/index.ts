@@ -173,17 +173,28 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
     carregarSalas().catch(() => {});
   });
+  /** Quem falava na sala saiu também da voz, e pode estar a olhar para outra tela: ali a sala se diz pelo nome. */
+  function avisarPerda(salaId: string, daTela: string, daChamada: (nome: string | undefined) => string): void {
+    if (salaId === salaAtual()) aviso(daTela, true);
+    else if (salaId === estado.chamada.salaId)
+      aviso(daChamada(estado.salas.find(({ id }) => id === salaId)?.nome), true);
+  }
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     if (saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
-    if (salaId === salaAtual()) aviso('Você não faz mais parte dessa sala.', true);
+    avisarPerda(
+      salaId,
+      'Você não faz mais parte dessa sala.',
+      (nome) => `Você saiu da voz: não faz mais parte da sala "${nome}".`,
+    );
     conversa.esquecerSala(salaId);
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
     const dm = estado.detalhe?.dm;
-    // Uma conversa direta só acaba com a conta de um dos dois.
-    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
-    if (salaId === salaAtual()) aviso(texto, true);
+    // Uma conversa direta só acaba com a conta de um dos dois, e não está entre as salas.
+    avisarPerda(salaId, dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.', (nome) =>
+      nome ? `Você saiu da voz: a sala "${nome}" foi excluída.` : 'A chamada acabou: a outra pessoa excluiu a conta.',
+    );
     conversa.esquecerSala(salaId);
   });
 

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import { ICONES } from '../../icones.ts';
-import { ajustarAltura, CAMADAS } from '../../ui/index.ts';
+import { ajustarAltura, camadaAberta } from '../../ui/index.ts';
 
 /** A caixa em que se escreve, com o botão que envia. */
 export function criarCaixa(aoEnviar: () => void) {
@@ -50,7 +50,7 @@ export function criarCaixa(aoEnviar: () => void) {
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */
     focar(): void {
-      if (entrada.disabled || document.querySelector(CAMADAS) || matchMedia('(pointer: coarse)').matches) return;
+      if (entrada.disabled || camadaAberta() || matchMedia('(pointer: coarse)').matches) return;
       entrada.focus();
     },
   };

@@ -30,11 +30,15 @@ export interface PecasDoEnvio {
 
 /** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
 export function criarEnvio(
-  { api, pagina, ligacao, aviso }: Nucleo,
+  { api, pagina, ligacao, perdas, aviso }: Nucleo,
   { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha }: PecasDoEnvio,
 ) {
   const semNoticia: TextoEnviado[] = [];
   let aCaminho = 0;
+  // Numa linha morta a página ainda se diz online, e só ela tem o texto.
+  perdas.vigiar(
+    (ato) => aCaminho + semNoticia.length > 0 && `Uma mensagem sua ainda não chegou: ${ato} agora pode perdê-la.`,
+  );
 
   /** Uma linha lenta se vê no botão de enviar. */
   function contarACaminho(mais: 1 | -1): void {
