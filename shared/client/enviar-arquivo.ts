@@ -77,7 +77,10 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
       const { status, response: resposta } = pedido;
       const grande = 'O servidor recusou o arquivo por ser grande demais (limite do proxy, não do Quorbel).';
       const texto = resposta?.erro || (status === 413 ? grande : semTexto);
-      if (status >= 200 && status < 300 && resposta) pronto(resposta);
+      const aceito = status >= 200 && status < 300;
+      // Aceito, mas com a resposta cortada no meio: como se a linha tivesse caído.
+      if (aceito && !resposta) semLinha();
+      else if (aceito) pronto(resposta);
       else falhar(new ErroApi(texto, status, resposta));
     });
     sinal?.addEventListener('abort', cancelar);

@@ -25,6 +25,7 @@ import { ligarPalco } from './palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from './perfil/index.ts';
 import { ligarPesquisa } from './pesquisa/index.ts';
 import { ligarPresentes } from './presentes/index.ts';
+import { apagarRascunhos } from './rascunhos.ts';
 import { ligarRecompensas } from './recompensas/index.ts';
 import { aoSairNoutraAba } from './saida.ts';
 import { ligarSalas } from './salas/index.ts';
@@ -103,7 +104,10 @@ export function ligarPagina(plataforma: Plataforma) {
   perdas.vigiar((ato) => subindo() && `Um arquivo ainda está subindo: ${ato} interrompe o envio.`);
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
-  aoSairNoutraAba(() => api.eu().catch(() => {}));
+  aoSairNoutraAba(() => {
+    apagarRascunhos();
+    api.eu().catch(() => {});
+  });
   /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
   function conferirConta(conta: string): void {
     if (conta === pagina.euId()) return;
@@ -133,7 +137,7 @@ export function ligarPagina(plataforma: Plataforma) {
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
     const vestidos = recompensas.carregar(loja);
     await salas;
-    if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
+    if (alvo) await conversa.abrirSala(alvo, { canalId: conversa.ondeEscrevia(alvo), silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const [doar, naLoja] = [plataforma.pedidoInicial('doar'), plataforma.pedidoInicial('loja')];
     const post = /^\d+$/.exec(plataforma.pedidoInicial('post') ?? '')?.[0];

@@ -70,7 +70,7 @@ export function abrirFolha(
   const coracao = botaoDeCurtir(post, curtir);
   const numeros = el('small');
   const reacoes = el('div', { class: 'msg-reacoes' });
-  const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post);
+  const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post, 'folha');
   const pe = el(
     'div',
     { class: 'folha-pe' },

@@ -9,7 +9,7 @@ import { type Caminhos, criarPush } from './push.ts';
 
 /** O que uma mensagem nova de qualquer conversa faz nesta página, e neste navegador sem ela. */
 export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }) {
-  const { plataforma, pagina, ligacao, casca, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, casca, aviso, trazer } = nucleo;
   const { notificar } = plataforma;
   const { euId, salaAtual, canalAtual, modo } = pagina;
   const preferencias = criarPreferencias();
@@ -60,7 +60,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     /** Antes de a sessão acabar: depois, o servidor não saberia mais de quem é este navegador. */
     sair: push.sair,
     async abrirAjustes(): Promise<void> {
-      const modulo = await tentar(import('./ajustes.ts'));
+      const modulo = await trazer(import('./ajustes.ts'));
       modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes, eu: pagina.estado.eu, noNavegador: !notificar });
     },
   };

@@ -4,6 +4,7 @@ import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { criarApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
 import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
+import { criarRascunhos, type Rascunhos } from '../rascunhos.ts';
 import {
   type Aviso,
   criarMenuContexto,
@@ -30,9 +31,15 @@ export interface Nucleo {
   api: QuorbelApi;
   pedir: Pedir;
   tentar: Tentar;
+  /**
+   * A tela que vem com o clique que a pede. Nada quando não veio, ou quando a pessoa já foi para outro lugar: a tela se
+   * abriria por cima dele, e levaria o que ela digita ali.
+   */
+  trazer: <Tela>(vinda: Promise<Tela>) => Promise<Tela | null>;
   ligacao: Ligacao;
   pagina: EstadoDaPagina;
   cache: CacheDeSalas;
+  rascunhos: Rascunhos;
   casca: Casca;
   /** O que se perde com a página. */
   perdas: Perdas;
@@ -96,6 +103,14 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     // Uma resposta atrasada traria de volta o que já mudou.
     if (pedida === ultimaLista) pagina.mudar({ salas: emOrdem(salas) });
   }
+  const tentar = criarTentar(aviso);
+  const trazer: Nucleo['trazer'] = async (vinda) => {
+    const [{ eu, pedida }, canalId] = [{ ...pagina.estado }, pagina.canalAtual()];
+    const tela = (await tentar(vinda)) as Awaited<typeof vinda> | null;
+    // A página que ainda se abria, e o canal que ainda vinha, são o mesmo lugar.
+    const aqui = eu === null || (pedida === pagina.estado.pedida && [null, pagina.canalAtual()].includes(canalId));
+    return aqui ? tela : null;
+  };
   async function conferirSalas(marca: string): Promise<void> {
     if ((await marcaLida) !== marca) await carregarSalas();
   }
@@ -104,10 +119,12 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     plataforma,
     api,
     pedir: api.pedir,
-    tentar: criarTentar(aviso),
+    tentar,
+    trazer,
     ligacao,
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
+    rascunhos: criarRascunhos({ contaId: pagina.euId }),
     casca,
     perdas,
     aviso,

@@ -12,7 +12,7 @@ import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
-  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, trazer, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
   const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
@@ -57,18 +57,18 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
   const convidar = umaPorVez(async (sala: LinhaDaSala) =>
-    (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo),
+    (await trazer(import('./convidar.ts')))?.convidarAmigos(sala, nucleo),
   );
   async function configurar(salaId: string): Promise<void> {
-    const modulo = await tentar(import('../ajustes/index.ts'));
+    const modulo = await trazer(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
   }
   const criarCanal = async (salaId: string) =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { salaId, abrirCanal: conversa.abrirCanal });
+    (await trazer(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { salaId, abrirCanal: conversa.abrirCanal });
   const criarCategoria = async (salaId: string) =>
-    (await tentar(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
+    (await trazer(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
-    (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
+    (await trazer(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
   async function porBot(salaId: string): Promise<void> {
     if (!(await tentar(pedir('POST', `/salas/${salaId}/bot-musica`)))) return;

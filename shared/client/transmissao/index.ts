@@ -12,7 +12,7 @@ interface Vizinhos {
 
 /** A tela e a câmera que esta pessoa transmite, e os botões que as ligam e desligam. */
 export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
-  const { pagina, ligacao, perdas, aviso, tentar } = nucleo;
+  const { pagina, ligacao, perdas, aviso, trazer } = nucleo;
   const { estado, mudar, salaAtual, observarJa } = pagina;
 
   /**
@@ -33,7 +33,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     getRtcConfig: voz.obterIce,
     aviso,
     async escolher(textoBotao) {
-      const modulo = await tentar(import('./escolher-camera.ts'));
+      const modulo = await trazer(import('./escolher-camera.ts'));
       return modulo ? modulo.escolherCamera(aviso, textoBotao) : null;
     },
     aoMudar(minhaCamera, captura) {

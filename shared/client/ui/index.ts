@@ -22,6 +22,6 @@ export {
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { aoPedirMenu, soToca } from './pedir-menu.ts';
 export { criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
-export { coberta, vigiarEscrita } from './sossego.ts';
+export { coberta, escreveuHaMs, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
 export { criarVez } from './vez.ts';

@@ -13,6 +13,9 @@ export function vigiarEscrita(): void {
   document.addEventListener('input', anotar, { capture: true });
 }
 
+/** Há quanto tempo ninguém escreve nada. */
+export const escreveuHaMs = (): number => performance.now() - escreveuEm;
+
 /** Se a pessoa vê algo na janela inteira, ou alguém liga: um diálogo tomaria o lugar disso. */
 export const coberta = (): boolean => document.fullscreenElement !== null || camadaAberta('imagem', 'chamada');
 
@@ -22,7 +25,7 @@ export const coberta = (): boolean => document.fullscreenElement !== null || cam
  * teclado de quem escreve.
  */
 export const ocupada = (): boolean =>
-  document.hidden || coberta() || camadaAberta('solta') || performance.now() - escreveuEm < PAUSA_MS;
+  document.hidden || coberta() || camadaAberta('solta') || escreveuHaMs() < PAUSA_MS;
 
 export async function esperarSossego(): Promise<void> {
   while (ocupada()) await new Promise((olhar) => setTimeout(olhar, ENTRE_OLHADAS_MS));

@@ -39,7 +39,7 @@ function textoDoFim(porque: Encerramento, nome: string): string | null {
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
 export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
-  const { plataforma, pagina, ligacao, perdas, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, perdas, aviso, trazer } = nucleo;
   const { estado, mudar } = pagina;
   const preferencias = criarPreferencias();
   let ajustes = carregar();
@@ -148,7 +148,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     for (const fazer of aoMudarAjustes) fazer();
   });
   const abrirAjustes = umaPorVez(async () => {
-    const modulo = await tentar(import('../microfone/painel.ts'));
+    const modulo = await trazer(import('../microfone/painel.ts'));
     modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
       ajustes = salvar(novos);
       voz.aplicarAjustes();

@@ -9,6 +9,8 @@ export function criarCaixa(aoEnviar: () => void) {
     id: 'entrada',
     rows: 1,
     maxlength: 2000,
+    // De volta a esta página, o navegador poria no canal que se abre o que se escrevia para outro.
+    autocomplete: 'off',
     'aria-label': 'Mensagem',
     placeholder: 'Manda a real…',
     oninput: () => ajustarAltura(entrada),
@@ -45,8 +47,6 @@ export function criarCaixa(aoEnviar: () => void) {
         controle.disabled = !pode;
       }
       entrada.placeholder = dica;
-      // Um rascunho cobre o porquê de não se poder enviá-lo.
-      entrada.title = pode ? '' : dica;
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */
     focar(): void {
