@@ -214,7 +214,7 @@ test('um nome de 24 letras largas cabe em toda tela de telefone', async ({ brows
   await page.keyboard.press('Escape');
   await page.goto(`${servidor.url}/app`);
   const naGaveta = async (id: string) => {
-    await page.getByRole('button', { name: 'Menu', exact: true }).tap();
+    await page.getByRole('button', { name: /^Menu/ }).tap();
     await page.locator(id).tap();
   };
   await naGaveta('.comunidade-atalho');
