@@ -11,11 +11,6 @@ const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha
 
 /** Entrar, continuar dentro e sair. */
 export class Sessoes extends Parte {
-  private hashDe(id: string | undefined): string | undefined {
-    if (!id) return undefined;
-    return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
-  }
-
   async senhaConfere(id: string | undefined, senha: unknown): Promise<boolean> {
     const hash = this.hashDe(id);
     const confere = await conferirSenha(comoSenha(senha), hash ?? HASH_DE_NINGUEM);
