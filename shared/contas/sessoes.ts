@@ -61,6 +61,14 @@ export class Sessoes extends Parte {
     return this.contas.buscarUsuario(sessao.usuario_id);
   }
 
+  /** De quem é a sessão, sem conferir se ela ainda vale. */
+  donoDaSessao(token: string | null): string | undefined {
+    if (!token) return undefined;
+    return this.db
+      .prepare<{ id: string }>('SELECT usuario_id AS id FROM sessoes WHERE token_hash = ?')
+      .get(hashToken(token))?.id;
+  }
+
   /** Um nome que a página pode guardar: diz qual é a sessão, e não a abre. */
   nomeDaSessao(token: string): string {
     return hashToken(token).slice(0, 16);

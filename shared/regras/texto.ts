@@ -14,6 +14,9 @@ export function iniciaisDe(nome: string | null | undefined): string {
     .toUpperCase();
 }
 
+/** Dois nomes que só diferem em maiúsculas são o mesmo. */
+export const minusculo = (nome: string): string => nome.toLocaleLowerCase('pt-BR');
+
 /** Para procurar sem ligar para maiúsculas nem acentos. */
 export const dobrar = (texto: string): string =>
   texto
