@@ -93,9 +93,11 @@ const semMarca = () => recusar(403, 'Requisição inválida.');
 export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   const router = Router();
   const lerJson = express.json({ limit: 65_536 });
-  router.use((req, res, seguir) =>
-    req.method === 'POST' && CORPO_CRU.test(req.path) ? seguir() : lerJson(req, res, seguir),
-  );
+  router.use((req, res, seguir) => {
+    // Uma leitura não tem corpo, e esperar por um a tiraria da vez de quem pediu.
+    const semJson = req.method === 'GET' || (req.method === 'POST' && CORPO_CRU.test(req.path));
+    return semJson ? seguir() : lerJson(req, res, seguir);
+  });
 
   const avisoBanida = `Esta conta foi banida por violar os Termos de Uso do Quorbel.${
     config.contatoEmail && ` Se acha que foi um engano, escreva para ${config.contatoEmail}.`
