@@ -45,7 +45,11 @@ test('quem pede pouco passa na frente de quem pede muito, com uma conta, com vá
 test('o que corre na hora só espera quando a pessoa já deve tempo, e continua em ordem', async () => {
   const turnos = criarTurnos();
   const feito: string[] = [];
-  const fazer = (nome: string, ms: number) => turnos.naHora('ana', () => void feito.push(nome) || ocupar(ms));
+  const fazer = (nome: string, ms: number) =>
+    turnos.naHora('ana', () => {
+      feito.push(nome);
+      ocupar(ms);
+    });
   fazer('longo', 80);
   fazer('segundo', 0);
   fazer('terceiro', 0);

@@ -1,6 +1,9 @@
 /** Quanto uma pessoa pode dever quando mais um pedido dela começa: quem pede pouco nunca espera. */
 const FOLGA_MS = 50;
-/** Quantas conexões novas seguidas passam na frente de um pedido que já espera. */
+/** Quanto se atende em cada volta do laço: tanto quanto o resto dela levou, entre um mínimo e um máximo. */
+const VOLTA_MS = { minimo: 2, maximo: 10 } as const;
+const POR_VOLTA_MAX = 50;
+/** Quantas conexões novas seguidas passam na frente dos pedidos que já esperam. */
 const CHEGADAS_MAX = 50;
 /** Cada pedido que espera ocupa memória. */
 const ESPERANDO_MAX = 2000;
@@ -20,8 +23,8 @@ interface Turno {
 /**
  * A vez de cada pessoa: por muito que algumas peçam, quem gastou menos tempo passa na frente.
  *
- * Em cada volta do laço se atende no máximo um pedido, porque o Node também aceita só uma conexão nova por volta: atrás
- * de centenas deles, quem chega esperaria segundos até ser ouvido.
+ * As voltas do laço são curtas porque o Node aceita só uma conexão nova em cada uma: atrás de centenas de pedidos
+ * atendidos numa volta só, quem chega esperaria segundos até ser ouvido.
  */
 export function criarTurnos() {
   /** Quem espera ou deve tempo. */
@@ -33,6 +36,10 @@ export function criarTurnos() {
   let atual: { turno: Turno; desde: number; partes: number } | null = null;
   let chegou = false;
   let chegadas = 0;
+  let fimDaVolta = 0;
+  /** O tempo que ainda há nesta volta. */
+  let resta = 0;
+  let andou = false;
 
   const deve = ({ livreEm }: Turno): number => livreEm - performance.now();
 
@@ -60,16 +67,26 @@ export function criarTurnos() {
   }
 
   function darVolta(): void {
-    // O que o pedido faz sem esperar ninguém, também em promessas, acontece todo entre um e outro.
-    setImmediate(atender);
-    setImmediate(acertar);
+    setImmediate(abrirVolta);
+    for (let n = Math.min(esperando, POR_VOLTA_MAX); n > 0; n--) {
+      // O que o pedido faz sem esperar ninguém, também em promessas, acontece todo entre um e outro.
+      setImmediate(atender);
+      setImmediate(acertar);
+    }
+    setImmediate(fecharVolta);
   }
 
-  function atender(): void {
+  function abrirVolta(): void {
+    const oResto = performance.now() - fimDaVolta;
     // Atrás de uma conexão nova costuma haver outras.
     chegadas = chegou && chegadas < CHEGADAS_MAX ? chegadas + 1 : 0;
     chegou = false;
-    if (chegadas > 0) return;
+    resta = chegadas > 0 ? 0 : Math.min(Math.max(oResto, VOLTA_MS.minimo), VOLTA_MS.maximo);
+    andou = chegadas > 0;
+  }
+
+  function atender(): void {
+    if (resta <= 0) return;
     let proximo: Turno | undefined;
     let comConta = 0;
     let semConta = 0;
@@ -87,12 +104,20 @@ export function criarTurnos() {
   }
 
   function acertar(): void {
-    if (atual) parteDeCadaUm += cobrar(atual.turno, atual.desde) / atual.partes;
-    andando = esperando > 0;
-    const haMais = atual !== null || chegadas > 0;
-    if (andando && haMais) darVolta();
-    else if (andando) setTimeout(darVolta, 1);
+    if (!atual) return;
+    const levou = cobrar(atual.turno, atual.desde);
+    parteDeCadaUm += levou / atual.partes;
+    resta -= levou;
+    andou = true;
     atual = null;
+  }
+
+  function fecharVolta(): void {
+    fimDaVolta = performance.now();
+    andando = esperando > 0;
+    // Numa volta sem ninguém atendido, todos os que esperam devem tempo.
+    if (andando && andou) darVolta();
+    else if (andando) setTimeout(darVolta, 1);
   }
 
   return {

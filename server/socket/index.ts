@@ -137,7 +137,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
 
   juntarEscritas(io, tentar);
   vigiarFilasDeSaida(io, log);
-  guardarAbertura(opcoes);
+  guardarAbertura(base);
   io.on('connection', (conexao: Conexao) => {
     try {
       receber(conexao);
