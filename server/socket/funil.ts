@@ -74,7 +74,9 @@ export function criarFunil(log: Log, limites: Limites, turnos: Turnos) {
       };
       if (SINAIS.has(evento)) tratar();
       else if (limites.temFicha('evento', conexao)) turnos.naHora(id, tratar);
-      else respostaPara(recebidos)(falha('Calma aí.'));
+      else if (limites.temFicha('recusa', conexao)) respostaPara(recebidos)(falha('Calma aí.'));
+      // Responder a quem continua assim mesmo já seria parar por ele.
+      else conexao.conn.close(true);
     });
   }
 

@@ -11,6 +11,8 @@ const balde = (capacity: number, refillPerSec: number) => new TokenBucket({ capa
 export function criarLimites({ limits }: Pick<Configuracao, 'limits'>) {
   const baldes = {
     evento: balde(limits.eventosBurst, limits.eventosPerSec),
+    // Nenhuma página nossa chega perto disto depois de ouvir que não.
+    recusa: balde(1000, 20),
     chat: balde(limits.chatBurst, limits.chatPerSec),
     sinal: balde(limits.signalBurst, limits.signalPerSec),
     reacao: balde(20, 4),
