@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { construir, RAIZ } from './construir.mjs';
 
 const MARCA = join(RAIZ, 'node_modules', '.quorbel-instalado');
@@ -28,11 +29,13 @@ function instalar() {
 
 /** Deixa uma cópia recém-clonada pronta para rodar. */
 export async function preparar(opcoes) {
-  const [maior = 0] = process.versions.node.split('.').map(Number);
-  if (maior < 20) {
-    console.error(`O Quorbel precisa do Node 20 ou mais novo; este é o ${process.versions.node}.`);
+  const [maior = 0, menor = 0] = process.versions.node.split('.').map(Number);
+  if (maior < 20 || (maior === 20 && menor < 15)) {
+    console.error(`O Quorbel precisa do Node 20.15 ou mais novo; este é o ${process.versions.node}.`);
     process.exit(1);
   }
   instalar();
   await construir(opcoes);
 }
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await preparar();

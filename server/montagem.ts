@@ -9,10 +9,10 @@ import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
-import { abrir } from '../shared/db/index.ts';
+import { abrir, escritoEm } from '../shared/db/index.ts';
 import { Doacoes } from '../shared/doacoes/index.ts';
 import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
-import { Estatisticas } from '../shared/estatisticas.ts';
+import { Estatisticas, ultimaHoraCerta } from '../shared/estatisticas.ts';
 import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Feedbacks } from '../shared/feedbacks.ts';
@@ -48,8 +48,9 @@ export function montar(
   encerrando: () => boolean,
   { buscar }: { buscar?: Buscar } = {},
 ) {
+  const ultimaEscrita = escritoEm(config.dbPath);
   const db = abrir(config.dbPath);
-  const prazosValem = vigiarPrazos({ log });
+  const prazosValem = vigiarPrazos({ log, ultimaVez: ultimaHoraCerta(db) ?? ultimaEscrita });
   const contas = new Contas(db, { prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });

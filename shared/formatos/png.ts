@@ -1,4 +1,6 @@
+import { crc32 } from 'node:zlib';
 import { soOrientacao } from './exif.ts';
+import type { Medidas } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
 
 const ASSINATURA = 8;
@@ -11,40 +13,35 @@ const FICAM = new Set(
 /** O nome de um bloco que ninguém lê: um texto apagado já não é um texto, e há quem recuse a imagem por isso. */
 const NADA = 'naDa';
 
-const TABELA = Int32Array.from({ length: 256 }, (_, byte) => {
-  let resto = byte;
-  for (let bit = 0; bit < 8; bit++) resto = resto & 1 ? (resto >>> 1) ^ 0xedb88320 : resto >>> 1;
-  return resto;
-});
-
 /** Quem mexe num bloco refaz a conferência dele, do nome até o fim. */
 function* conferirDeNovo(de: number, ate: number): Percurso {
-  let resto = -1;
+  let conferencia = 0;
   for (let em = de; em < ate; ) {
     const bytes = (yield { de: em, minimo: 1 }).subarray(0, ate - em);
     if (bytes.length === 0) return;
-    for (const byte of bytes) resto = (resto >>> 8) ^ (TABELA[(resto ^ byte) & 0xff] ?? 0);
+    conferencia = crc32(bytes, conferencia);
     em += bytes.length;
   }
-  const conferencia = yield { de: ate, minimo: DEPOIS, muda: true };
-  if (conferencia.length >= DEPOIS) conferencia.writeInt32BE(~resto);
+  const guardada = yield { de: ate, minimo: DEPOIS, muda: true };
+  if (guardada.length >= DEPOIS) guardada.writeUInt32BE(conferencia);
 }
 
-/** Responde quantos pixels a imagem tem. */
-export function* limparPng(): Percurso<number> {
+export function* limparPng(): Percurso<Medidas> {
   let pixels = 0;
+  let mexe = false;
   for (let em = ASSINATURA; ; ) {
     const bloco = yield { de: em, minimo: 16 };
-    if (bloco.length < ANTES + DEPOIS) return pixels;
+    if (bloco.length < ANTES + DEPOIS) return { pixels, mexe };
     const nome = bloco.toString('latin1', 4, ANTES);
     const [de, ate] = [em + ANTES, em + ANTES + bloco.readUInt32BE(0)];
     em = ate + DEPOIS;
     if (nome === 'IHDR' && bloco.length >= 16)
       pixels = Math.max(pixels, bloco.readUInt32BE(8) * bloco.readUInt32BE(12));
+    if (nome === 'acTL') mexe ||= bloco.readUInt32BE(ANTES) > 1;
     if (nome === 'IEND') {
       // Há quem recorte uma imagem e deixe aqui o que cortou.
       yield* apagar(em);
-      return pixels;
+      return { pixels, mexe };
     }
     // Uma inicial minúscula diz que a imagem se mostra sem o bloco.
     if (!/^[a-z]/.test(nome) || FICAM.has(nome)) continue;

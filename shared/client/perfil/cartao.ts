@@ -90,7 +90,7 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
 export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedido): void {
   const { usuarioId, ancora, vista, aoConversar } = pedido;
-  const { pagina, popover, pedir, tentar, aviso } = nucleo;
+  const { pagina, popover, pedir, tentar, trazer, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -130,7 +130,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
       amizade,
     ];
   }
-  const verSteam = async () => (await tentar(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
+  const verSteam = async () => (await trazer(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
   const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),
