@@ -100,6 +100,39 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
   expect(await semVoz(celular)).toEqual(['dm:chamada-fim', 'sala:excluida']);
 });
 
+test('depois de um bloqueio nenhuma porta leva de volta à chamada, nem à tela de quem estava nela', async () => {
+  const { ana, bia, salaId, voz } = await amigas();
+  const celular = await tr.ligar('bia');
+  for (const quem of [ana, bia]) await quem.pedir('voz:entrar', { canalId: voz });
+  const [tela, dela] = [await ana.pedir('stream:iniciar', { salaId }), await bia.pedir('stream:iniciar', { salaId })];
+  if (!tela.ok || !dela.ok) throw new Error('ninguém transmitiu');
+  const { tokenRetomada } = dela;
+  const { id } = tela.transmissao;
+  await bia.pedir('stream:assistir', { id });
+  tr.amigos.bloquear('ana', 'bia');
+  tr.tempoReal.ganchos.aoMudarDireitos(salaId);
+  expect(await bia.ouviuDe('voz:fim')).toHaveLength(1);
+
+  const entrar = { canalId: voz };
+  const recusas = {
+    entrar: await bia.pedir('voz:entrar', entrar),
+    retomar: await bia.pedir('voz:entrar', { ...entrar, retomar: true }),
+    outroAparelho: await celular.pedir('voz:entrar', entrar),
+    quemBloqueou: await ana.pedir('voz:entrar', entrar),
+    ligar: await bia.pedir('dm:chamar', { salaId }),
+    mover: await bia.pedir('voz:mover', { salaId, usuarioId: 'bia', canalId: voz }),
+    transmitir: await celular.pedir('stream:iniciar', { salaId, tipo: 'camera' }),
+    voltarATransmitir: await bia.pedir('stream:retomar', { id: dela.transmissao.id, tokenRetomada }),
+    assistir: await bia.pedir('stream:assistir', { id }),
+  };
+  expect(Object.entries(recusas).filter(([, { ok }]) => ok)).toEqual([]);
+  bia.socket.emit('voz:sinal', { para: ana.id, dados: {} });
+  bia.socket.emit('signal', { para: ana.id, dados: {} });
+  await bia.ouviu();
+  expect((await ana.nomes()).filter((nome) => nome.endsWith('signal') || nome.endsWith('sinal'))).toEqual([]);
+  expect(tr.voz.doCanal(voz)).toEqual([]);
+});
+
 test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', async () => {
   const { bia } = await amigas();
   tr.tempoReal.ganchos.aoTrocarStatus?.('ana', 'ocupado');
