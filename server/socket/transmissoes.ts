@@ -153,7 +153,8 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     avisarTransmissoes(salaId, canalId);
     const outro = camera ? undefined : amigos.outroDaDm(salaId, conta.id);
     const de = outro && amigos.usuarioPublico(conta.id);
-    if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
+    if (de && limites.podeInterromper('transmitir', conta.id, outro))
+      aoUsuario(outro, 'dm:transmissao', { salaId, de });
     return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
   });
 
