@@ -14,6 +14,9 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
     sinal: balde(limits.signalBurst, limits.signalPerSec),
     reacao: balde(20, 4),
     som: balde(3, 0.5),
+    // Cada entrada faz todos da chamada montarem uma ligação nova.
+    entrarNaVoz: balde(20, 1),
+    digitando: balde(5, 1),
     // Sinais atrasados são comuns quando alguém acaba de sair: o log conta um por minuto.
     sinalRecusado: balde(1, 1 / 60),
   };
