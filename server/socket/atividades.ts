@@ -1,9 +1,9 @@
 import { ehRegistro } from '../../shared/protocolo/campos.ts';
 import type { MusicaOuvindo, StatusEscolhido } from '../../shared/protocolo/registros.ts';
 import { cortar } from '../../shared/regras/texto.ts';
+import { juntarNaSala } from '../sala-cheia.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
-import { juntarNaSala } from './sala-cheia.ts';
 
 const JOGO_MAX = 48;
 const ARTISTA_MAX = 64;

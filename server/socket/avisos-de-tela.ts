@@ -1,6 +1,6 @@
 import type { Transmissao } from '../../shared/protocolo/registros.ts';
+import { juntarNaSala } from '../sala-cheia.ts';
 import type { Base } from './contexto.ts';
-import { juntarNaSala } from './sala-cheia.ts';
 
 /** O que as páginas sabem de quem transmite: o título, a janela e o dono são só de quem vê o canal. */
 export function criarAvisosDeTela(base: Base) {

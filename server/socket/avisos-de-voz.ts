@@ -1,9 +1,9 @@
 import type { ParticipanteNaLista } from '../../shared/protocolo/registros.ts';
 import type { ParticipanteDaSala } from '../../shared/voz.ts';
+import { ehCheia, juntarNaSala } from '../sala-cheia.ts';
 import type { Base } from './contexto.ts';
 import type { LigacaoDireta } from './ligacao-direta.ts';
 import type { Presenca } from './presenca.ts';
-import { ehCheia, juntarNaSala } from './sala-cheia.ts';
 
 interface Partes {
   presenca: Presenca;

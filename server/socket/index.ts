@@ -172,7 +172,6 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     statusVisivel: presenca.statusVisivel,
     verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
-    aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
     aoTrocarStatus: atividades.aoTrocarStatus,
     aoExcluirCanal: saida.aoExcluirCanal,

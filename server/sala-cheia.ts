@@ -1,6 +1,6 @@
-import type { Log } from '../../shared/log.ts';
-import type { Salas } from '../../shared/salas/index.ts';
-import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
+import type { Log } from '../shared/log.ts';
+import type { Salas } from '../shared/salas/index.ts';
+import { juntarPorChave, SALA_PEQUENA } from './juntar.ts';
 
 const INTERVALO_MS = 1000;
 
