@@ -2,6 +2,7 @@ import { defineConfig } from '@playwright/test';
 
 export default defineConfig({
   testDir: '.',
+  globalSetup: './testes/construcao.mjs',
   testMatch: '**/*.spec.ts',
   testIgnore: ['node_modules/**', 'dist/**'],
   fullyParallel: true,

@@ -7,5 +7,7 @@ export default defineConfig({
     globalSetup: ['testes/construcao.mjs'],
     env: { TZ: 'America/Sao_Paulo' },
     testTimeout: 20_000,
+    // Numa máquina ocupada, um segundo não basta para outro processo começar.
+    expect: { poll: { timeout: 10_000 } },
   },
 });

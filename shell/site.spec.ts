@@ -52,10 +52,13 @@ async function subirPelaCasca(porta: number, paginas: string[], quadro: () => st
       resposta.writeHead(status, responseHeaders as Record<string, string>);
       volta.pipe(resposta);
     });
+    // A página aberta ainda tenta voltar quando o servidor de trás já acabou.
+    ida.on('error', () => resposta.destroy());
     pedido.pipe(ida);
   });
   servidor.on('upgrade', (pedido, linha) => {
     const ida = request(idaDe(pedido)).end();
+    ida.on('error', () => linha.destroy());
     ida.on('upgrade', (volta, outra, comeco) => {
       const cabecalhos = Object.entries(volta.headers).map(([nome, valor]) => `${nome}: ${valor}\r\n`);
       linha.write(`HTTP/1.1 101 Switching Protocols\r\n${cabecalhos.join('')}\r\n`);

@@ -1,6 +1,6 @@
 import { construir } from '../ferramentas/construir.mjs';
 
 /** Os testes que sobem um servidor de verdade rodam o que está construído em `dist/`. */
-export async function setup() {
+export default async function construirAntes() {
   await construir();
 }

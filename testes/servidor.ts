@@ -27,9 +27,17 @@ export async function subirServidor(ambiente: Record<string, string> = {}): Prom
   const processo = spawn(process.execPath, ['--enable-source-maps', join(RAIZ, 'dist', 'server.js')], {
     env: { PATH: process.env.PATH, TZ: 'UTC', PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db'), ...ambiente },
   });
+  // Um teste que falha no meio nunca chega a pará-lo.
+  const matar = () => processo.kill('SIGKILL');
+  process.once('exit', matar);
   const dbPath = ambiente.DB_PATH ?? join(pasta, 'q.db');
   let escrito = '';
-  const fim = new Promise<number | null>((pronto) => processo.once('exit', pronto));
+  const fim = new Promise<number | null>((pronto) =>
+    processo.once('exit', (status) => {
+      process.off('exit', matar);
+      pronto(status);
+    }),
+  );
   const porta = await new Promise<number>((pronto, falhar) => {
     const ler = (parte: Buffer) => {
       escrito += parte;

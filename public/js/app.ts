@@ -10,6 +10,7 @@ const ULTIMA = 'quorbel.ultima';
 // Abrir uma sala reescreve o endereço: o que veio nele se lê antes de tudo.
 const pergunta = new URLSearchParams(location.search);
 let indo = false;
+let saindo = false;
 
 const plataforma: Plataforma = {
   servidor: BASE,
@@ -33,6 +34,9 @@ const plataforma: Plataforma = {
     location.replace(`${BASE}/entrar?voltar=${encodeURIComponent(location.pathname + location.search)}`);
   },
   aoSair() {
+    // Quem exclui a conta ouve isso também do servidor, e a segunda ida cancelaria a primeira.
+    if (saindo) return;
+    saindo = true;
     // Um pedido que ainda volta sem sessão não muda mais o caminho.
     indo = true;
     location.replace(`${BASE}/`);

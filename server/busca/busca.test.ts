@@ -44,8 +44,12 @@ test('duas palavras comuns que nunca se encontram não param o servidor, e a úl
   expect(achadas).toEqual([]);
   expect(voltas).toBeGreaterThan(20);
 
-  const buscas = ['cachorro gatinho', 'gatinho cachorro', 'onibus'].map(achar);
-  expect(await Promise.all(buscas)).toEqual([undefined, undefined, ['o Ônibus chegou']]);
+  // No mesmo fio as três começam juntas; noutro, a primeira pode acabar antes de a segunda chegar lá.
+  const noMesmoFio = new Salas(db).busca;
+  const buscas = ['cachorro gatinho', 'gatinho cachorro', 'onibus'].map((q) =>
+    noMesmoFio.buscarMensagens('ana', { q }),
+  );
+  expect(await Promise.all(buscas)).toMatchObject([null, null, [{ texto: 'o Ônibus chegou' }]]);
 
   // Um fio que cai leva só as buscas que andavam nele.
   const perdida = expect(achar('cachorro gatinho')).rejects.toThrow('a busca foi encerrada');

@@ -60,13 +60,13 @@ function descrever(db: Banco): string {
   return `${descricoes.join('\n')}\n`;
 }
 
-test('as 47 migrações dão exatamente o schema escrito em schema.txt', () => {
+test('as migrações dão exatamente o schema escrito em schema.txt', () => {
   const db = abrir(arquivo);
-  expect(versao(db)).toBe(47);
+  expect(versao(db)).toBe(MIGRACOES.length);
   expect(descrever(db)).toBe(readFileSync(join(import.meta.dirname, 'schema.txt'), 'utf8'));
-  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 47 }]);
+  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: MIGRACOES.length }]);
   db.close();
-  expect(versao(abrir(arquivo))).toBe(47);
+  expect(versao(abrir(arquivo))).toBe(MIGRACOES.length);
 });
 
 test('o que se apaga em cascata se acha por um índice, e não lendo a tabela inteira', () => {
@@ -190,7 +190,7 @@ test('dois processos que sobem juntos aplicam cada migração uma vez', async ()
     });
   expect(await Promise.all([subir(), subir(), subir()])).toEqual([0, 0, 0]);
   const db = abrir(arquivo);
-  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: 47 }]);
+  expect(db.prepare('SELECT * FROM schema_versao').all()).toEqual([{ versao: MIGRACOES.length }]);
   expect(db.prepare("SELECT count(*) AS n FROM usuarios WHERE id = 'bot-musica'").get()).toEqual({ n: 1 });
 });
 
@@ -211,10 +211,7 @@ test('uma escrita espera a vez de outro processo em vez de falhar', async () => 
   expect(db.prepare('SELECT quem FROM vez').all()).toEqual([{ quem: 'outro' }, { quem: 'eu' }]);
 });
 
-test('um banco que já estava na última versão também conta as não lidas sem abrir mensagem nenhuma', () => {
-  const antigo = abrir(arquivo);
-  antigo.exec('DROP INDEX idx_mensagens_por_ler');
-  antigo.close();
+test('as não lidas se contam sem abrir mensagem nenhuma', () => {
   const db = abrir(arquivo);
   db.exec(`INSERT INTO salas (id, nome, dono_id, cor, criado_em) VALUES ('s', 's', 'bot-musica', '#000', 0);
     INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES ('s', 'bot-musica', 0)`);

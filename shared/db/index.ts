@@ -4,11 +4,11 @@ import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
 import { dobrar } from '../regras/texto.ts';
 import { type Banco, type Consulta, transacao } from './banco.ts';
-import { COMPLEMENTOS } from './complementos.ts';
 import { largarImagens } from './largar-imagens.ts';
 import { vigiarPessoas } from './lembrar.ts';
 import { busca } from './migracoes/busca.ts';
 import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
+import { complementos } from './migracoes/complementos.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
 import type { Migracao } from './migracoes/tipos.ts';
@@ -20,7 +20,13 @@ const MAX_CONSULTAS = 1000;
 const EM_MEMORIA = ':memory:';
 
 /** Do banco vazio ao atual, na ordem. O número de uma migração é a posição dela, a partir de 1. */
-export const MIGRACOES: readonly Migracao[] = [...conversas, ...cargosEPerfis, ...comunidadeERecompensas, ...busca];
+export const MIGRACOES: readonly Migracao[] = [
+  ...conversas,
+  ...cargosEPerfis,
+  ...comunidadeERecompensas,
+  ...busca,
+  ...complementos,
+];
 
 export function versao(db: Banco): number {
   return db.prepare<{ versao: number }>('SELECT versao FROM schema_versao').get()?.versao ?? 0;
@@ -106,7 +112,6 @@ export function abrir(arquivo: string): Banco {
     db.pragma('synchronous = NORMAL');
     preparar(db, emArquivo);
     migrar(db as unknown as Banco);
-    db.exec(COMPLEMENTOS);
     largarImagens(db);
     return comConsultasGuardadas(db);
   } catch (erro) {

@@ -4,7 +4,7 @@ import { arrumar, el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { ate } from '../trilha/index.ts';
+import { ate } from '../por-ler.ts';
 import { busca, entrar } from '../ui/index.ts';
 import { formularioDeAmizade } from './adicionar.ts';
 import { guardadas } from './guardadas.ts';

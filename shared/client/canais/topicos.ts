@@ -3,7 +3,7 @@ import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { ate, comPorLer } from '../trilha/index.ts';
+import { ate, comPorLer } from '../por-ler.ts';
 import { campoTexto, confirmar, modal } from '../ui/index.ts';
 
 const NOME_MAX = 40;

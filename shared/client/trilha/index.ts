@@ -7,6 +7,7 @@ import { gravarLocal, lerLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { mudarDeLugar } from '../nucleo/ordem-das-salas.ts';
+import { ate, comPorLer } from '../por-ler.ts';
 import { aoPedirMenu } from '../ui/index.ts';
 import { criarArrasto } from './arrasto.ts';
 import { criarCartao } from './cartao.ts';
@@ -14,13 +15,6 @@ import { criarNaoLidas } from './nao-lidas.ts';
 
 const MUDAS_KEY = 'quorbel.salas.mudas';
 const MIGRADO_KEY = 'quorbel.salas.mudas.migrado';
-
-/** Até um limite o número; depois dele, o limite e um "+". */
-export const ate = (maximo: number, quantos: number): string => (quantos > maximo ? `${maximo}+` : String(quantos));
-
-/** O nome de um lugar para quem ouve a tela: um número solto ao lado dele não diria nada. */
-export const comPorLer = (nome: string, quantas: number): string =>
-  quantas > 0 ? `${nome}: ${quantas} ${quantas === 1 ? 'mensagem nova' : 'mensagens novas'}` : nome;
 
 /** A coluna com uma bolha por sala: o silêncio, o que há por ler e quem está na voz. */
 export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {

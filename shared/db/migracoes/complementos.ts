@@ -1,8 +1,7 @@
-/**
- * O que o schema ganhou depois das migrações, feito a cada subida se faltar. A versão anterior do servidor, que ainda
- * roda ao lado por um tempo, não precisa saber de nada disto.
- */
-export const COMPLEMENTOS = `
+import type { Migracao } from './tipos.ts';
+
+/** 48: tabelas e índices que quase todo banco já tem, porque antes se criavam a cada subida do servidor. */
+const tabelasEIndices = `
   CREATE TABLE IF NOT EXISTS exclusoes (
     alvo TEXT PRIMARY KEY,
     tipo TEXT NOT NULL,
@@ -51,3 +50,5 @@ export const COMPLEMENTOS = `
   CREATE INDEX IF NOT EXISTS idx_evento_progresso_usuario ON evento_progresso(usuario_id);
   CREATE INDEX IF NOT EXISTS idx_canais_categoria ON canais(categoria_id);
 `;
+
+export const complementos: readonly Migracao[] = [tabelasEIndices];
