@@ -3,12 +3,14 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Pasta } from '../shared/arquivos.ts';
 import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
+import { CotaDeTexto } from '../shared/cota-de-texto.ts';
 import { abrir } from '../shared/db/index.ts';
 import { Doacoes } from '../shared/doacoes/index.ts';
 import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
@@ -59,7 +61,9 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Um banco em memória só existe para a conexão que o abriu, e o servidor de dentro do aplicativo é de pouca gente.
   const numFioSo = config.dbPath === ':memory:' || 'electron' in process.versions;
   const busca = numFioSo ? null : procurarNoutroFio(config.dbPath);
-  const salas = new Salas(db, { ...relogio, procurar: busca?.procurar });
+  const disco = new Pasta(dirname(config.dbPath), 'fora da pasta do banco', config.reservaBytes);
+  const cota = new CotaDeTexto(db, { ...relogio, cabe: (bytes) => disco.cabe(bytes) });
+  const salas = new Salas(db, { ...relogio, cota, procurar: busca?.procurar });
   const { canais, cargos } = salas;
   const amigos = new Amigos(db, relogio);
   const comunidade = new Comunidade(db, { ...relogio, contas, salas, fotosPorPessoa: config.fotosPorPessoa });
