@@ -1,4 +1,5 @@
 import { ANEXO_SUMIU, type Mensagem } from '../../../protocolo/registros.ts';
+import { juntarVazias } from '../../../regras/texto.ts';
 import type { AnexoLevado, AnexoPendente } from '../../anexos/pendente.ts';
 import { insistir } from '../../nucleo/insistir.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
@@ -97,7 +98,7 @@ export function criarEnvio(
           (m) =>
             m.id > depoisDe &&
             m.usuario_id === pagina.euId() &&
-            m.texto === texto &&
+            m.texto === juntarVazias(texto) &&
             m.anexo_id === (levado?.id ?? null) &&
             !achadas.has(m.id),
         );
