@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { criarCenario, dizer } from '../testes/cenario.ts';
+import { jpeg, png } from '../testes/fotos.ts';
 import { Anexos, COTA_CHEIA, LIMITES, limparNome, normalizarTipo, resolverTipo } from './anexos/index.ts';
 import { Pasta } from './arquivos.ts';
 import { Figurinhas } from './figurinhas.ts';
@@ -25,8 +26,8 @@ beforeEach(() => {
 afterEach(() => rmSync(raiz, { recursive: true }));
 
 const bytes = (comeco: string, tamanho = 32) => Buffer.concat([Buffer.from(comeco, 'latin1'), Buffer.alloc(tamanho)]);
-const PNG = bytes('\x89PNG\r\n\x1a\n');
-const JPEG = bytes('\xff\xd8\xff');
+const PNG = png(8, 8);
+const JPEG = jpeg(8, 8);
 
 /** Um arquivo que acabou de chegar. */
 function chegar(pasta: { temporario(): string }, conteudo: Buffer) {
@@ -188,6 +189,7 @@ test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a ant
     [PNG, 'image/svg+xml', 'Envie uma imagem PNG, JPEG, WebP ou GIF.'],
     [PNG, 'image/jpeg', 'O conteúdo do arquivo não corresponde a uma imagem.'],
     [JPEG.subarray(0, 11), 'image/jpeg', 'O conteúdo do arquivo não corresponde a uma imagem.'],
+    [PNG.subarray(0, 20), 'image/png', 'O conteúdo do arquivo não corresponde a uma imagem.'],
   ];
   for (const [conteudo, tipo, erro] of casos) expect(dizer(midia.guardarAvatar(conteudo, tipo), 'tipo')).toBe(erro);
   const antigo = midia.guardarAvatar(PNG, 'IMAGE/PNG; x=y');
@@ -196,7 +198,10 @@ test('uma imagem de perfil é uma das quatro que se aceitam, e a nova leva a ant
   expect(readdirSync(join(raiz, 'perfil'))).toHaveLength(1);
   expect([midia.tipoDe('a/b.JPG'), midia.tipoDe('a/b.svg')]).toEqual(['image/jpeg', 'application/octet-stream']);
   expect(
-    dizer(midia.guardarFotoDePost({ temporario: midia.temporario(), bytes: 0, pixels: 0 }, 'image/png'), 'tipo'),
+    dizer(
+      midia.guardarFotoDePost({ temporario: midia.temporario(), bytes: 0, pixels: 0, mexe: false }, 'image/png'),
+      'tipo',
+    ),
   ).toBe('Não consegui receber a imagem.');
 });
 
@@ -212,6 +217,7 @@ test('uma figurinha tem nome próprio na sala e o formato que diz ter', () => {
     [guardar('a', 'a.png', Buffer.alloc(0)), 'Arquivo vazio.'],
     [guardar('a', 'a.bmp'), 'Formato não aceito. Envie PNG, JPG, WebP ou GIF.'],
     [guardar('a', 'a.jpg', JPEG, 'image/png'), 'O conteúdo do arquivo não corresponde a uma imagem válida.'],
+    [guardar('a', 'a.png', PNG.subarray(0, 20)), 'O conteúdo do arquivo não corresponde a uma imagem válida.'],
     [guardar('a', 'a.gif', bytes('GIF88a')), 'O conteúdo do arquivo não corresponde a uma imagem válida.'],
     [guardar('GATO.feliz'), 'Já existe uma figurinha com esse nome nesta sala.'],
   ];

@@ -47,6 +47,12 @@ export function nomeLimpo(nome: unknown, limite: number): string {
   return cortar(limpo, limite);
 }
 
+/** Quantos bytes ainda cabem no disco desta pasta. */
+export function livreEm(pasta: string): number {
+  const { bavail, bsize } = statfsSync(pasta);
+  return bavail * bsize;
+}
+
 /** Uma pasta de arquivos ao lado do banco. O banco guarda os caminhos a partir dela, sempre com "/". */
 export class Pasta {
   readonly raiz: string;
@@ -104,8 +110,7 @@ export class Pasta {
 
   /** O banco mora no mesmo disco: a reserva é dele, para que um disco cheio recuse arquivos e nunca mensagens. */
   cabe(bytes: number): boolean {
-    const { bavail, bsize } = statfsSync(this.raiz);
-    return bavail * bsize - bytes > this.reservaBytes;
+    return livreEm(this.raiz) - bytes > this.reservaBytes;
   }
 
   /** Um caminho novo no mesmo disco, para que adotar o arquivo pronto seja só trocar o nome dele, que diz quem o manda. */

@@ -4,9 +4,10 @@ import type { Banco } from './db/banco.ts';
 import { limparConteudo } from './formatos/index.ts';
 import type { Figurinha } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
-import { PIXELS_MAX, pixelsDemais } from './regras/imagens.ts';
+import { PIXELS_MAX, pesaDemais } from './regras/imagens.ts';
 
 export const LIMITES = { tamanho: 2 * 1024 ** 2, nome: 30, porSala: 60 } as const;
+const SEM_IMAGEM = 'O conteúdo do arquivo não corresponde a uma imagem válida.';
 /** Mais exigente que as outras imagens: a assinatura inteira de cada formato. */
 export const TIPOS: ReadonlyMap<string, TipoDeArquivo> = new Map([
   ['image/png', { extensao: 'png', assinaturas: [[[0, '\x89PNG\r\n\x1a\n']]] }],
@@ -45,7 +46,7 @@ export class Figurinhas extends Acervo<LinhaDeAcervo> {
       recusas: {
         grande: 'Imagem grande demais (máximo 2 MB).',
         formato: 'Formato não aceito. Envie PNG, JPG, WebP ou GIF.',
-        conteudo: 'O conteúdo do arquivo não corresponde a uma imagem válida.',
+        conteudo: SEM_IMAGEM,
         lotada: `A sala já tem ${LIMITES.porSala} figurinhas. Apague uma para adicionar outra.`,
         repetido: 'Já existe uma figurinha com esse nome nesta sala.',
       },
@@ -65,8 +66,10 @@ export class Figurinhas extends Acervo<LinhaDeAcervo> {
 
   protected override conferir(arquivo: ArquivoRecebido) {
     const conferida = super.conferir(arquivo);
-    if (!conferida.ok || limparConteudo(conferida.conteudo) <= PIXELS_MAX.aVista) return conferida;
-    return falha(pixelsDemais(PIXELS_MAX.aVista));
+    if (!conferida.ok) return conferida;
+    const medidas = limparConteudo(conferida.conteudo);
+    const recusa = medidas.pixels === 0 ? SEM_IMAGEM : pesaDemais(medidas, PIXELS_MAX.sempreAVista);
+    return recusa ? falha(recusa) : conferida;
   }
 
   guardar(pedido: PedidoDeFigurinha): Resultado<{ figurinha: Figurinha }> {

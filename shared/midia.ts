@@ -14,9 +14,9 @@ import {
   temAssinatura,
   WEBP,
 } from './arquivos.ts';
-import { type ArquivoLimpo, limparConteudo } from './formatos/index.ts';
+import { type ArquivoLimpo, limparConteudo, type Medidas } from './formatos/index.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
-import { PIXELS_MAX, pixelsDemais } from './regras/imagens.ts';
+import { type Limite, PIXELS_MAX, pesaDemais } from './regras/imagens.ts';
 
 const MIB = 1024 ** 2;
 export const LIMITES = { tamanho: 2 * MIB, arteLoja: 32 * MIB } as const;
@@ -29,8 +29,15 @@ export const TIPOS: ReadonlyMap<string, TipoDeArquivo> = new Map([
 /** Numa foto de celular, o tamanho da imagem vem depois de tudo o que ele anotou. */
 const COMECO = 512 * 1024;
 
-const PASTAS = ['perfil', 'sala', 'capa', 'post', 'loja'] as const;
-type PastaDeMidia = (typeof PASTAS)[number];
+/** Cada pasta, e o que podem pesar as imagens dela. */
+const PASTAS = {
+  perfil: PIXELS_MAX.sempreAVista,
+  sala: PIXELS_MAX.sempreAVista,
+  capa: PIXELS_MAX.aVista,
+  post: PIXELS_MAX.aVista,
+  loja: PIXELS_MAX.sempreAVista,
+} as const;
+type PastaDeMidia = keyof typeof PASTAS;
 export type ImagemGuardada = Resultado<{ caminho: string; tipo: string }>;
 
 export function normalizarTipoImagem(tipoBruto: unknown): string | undefined {
@@ -41,19 +48,23 @@ export function normalizarTipoImagem(tipoBruto: unknown): string | undefined {
 interface Chegada {
   cabeca: Buffer;
   tipoBruto: unknown;
-  pixels: number;
-  pixelsMax?: number;
+  medidas: Medidas;
+  limite: Limite;
+  /** Só se tem o começo do arquivo, e o tamanho da imagem pode vir depois. */
+  soComeco?: boolean;
 }
 
 /** O tipo que os bytes provam, ou por que a imagem não serve. */
 function conferir(chegada: Chegada): Resultado<{ tipo: string; extensao: string }> {
-  const { cabeca, tipoBruto, pixels, pixelsMax = PIXELS_MAX.aVista } = chegada;
+  const { cabeca, tipoBruto, medidas, limite, soComeco = false } = chegada;
   const tipo = normalizarTipoImagem(tipoBruto);
   const conhecido = TIPOS.get(tipo ?? '');
   if (!tipo || !conhecido) return falha('Envie uma imagem PNG, JPEG, WebP ou GIF.');
-  if (!temAssinatura(conhecido, cabeca)) return falha('O conteúdo do arquivo não corresponde a uma imagem.');
-  if (pixels > pixelsMax) return falha(pixelsDemais(pixelsMax));
-  return { ok: true, tipo, extensao: conhecido.extensao };
+  if (!temAssinatura(conhecido, cabeca) || (medidas.pixels === 0 && !soComeco)) {
+    return falha('O conteúdo do arquivo não corresponde a uma imagem.');
+  }
+  const pesada = pesaDemais(medidas, limite);
+  return pesada ? falha(pesada) : { ok: true, tipo, extensao: conhecido.extensao };
 }
 
 /**
@@ -66,7 +77,7 @@ export class Midia {
   constructor({ raiz, reservaBytes }: { raiz: string; reservaBytes?: number }) {
     if (!raiz) throw new Error('raiz é obrigatória');
     this.pasta = new Pasta(raiz, 'caminho de mídia fora da raiz', reservaBytes);
-    for (const nome of PASTAS) mkdirSync(this.pasta.caminho(nome), { recursive: true });
+    for (const nome of Object.keys(PASTAS)) mkdirSync(this.pasta.caminho(nome), { recursive: true });
     this.pasta.limparTemporarios();
   }
 
@@ -87,7 +98,12 @@ export class Midia {
   ): ImagemGuardada {
     if (!Buffer.isBuffer(conteudo) || conteudo.length === 0) return falha('Imagem vazia.');
     if (conteudo.length > limite) return falha(`Imagem grande demais (máximo ${limite / MIB} MB).`);
-    const conferido = conferir({ cabeca: conteudo, tipoBruto, pixels: limparConteudo(conteudo) });
+    const conferido = conferir({
+      cabeca: conteudo,
+      tipoBruto,
+      medidas: limparConteudo(conteudo),
+      limite: PASTAS[pasta],
+    });
     if (!conferido.ok) return conferido;
     if (!this.pasta.cabe(conteudo.length)) return falha(DISCO_CHEIO);
     const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
@@ -97,19 +113,15 @@ export class Midia {
   }
 
   /** Por que um arquivo que ainda chega não vai servir; nada se o começo dele é o de uma imagem. */
-  recusaDoComeco(temporario: string, tipoBruto: unknown, pixelsMax?: number): string | null {
+  recusaDoComeco(temporario: string, tipoBruto: unknown, limite: Limite): string | null {
     const cabeca = lerCabeca(temporario, COMECO);
-    const conferido = conferir({ cabeca, tipoBruto, pixels: limparConteudo(cabeca), pixelsMax });
+    const conferido = conferir({ cabeca, tipoBruto, medidas: limparConteudo(cabeca), limite, soComeco: true });
     return conferido.ok ? null : conferido.erro;
   }
 
   /** Fica com um arquivo que já está no disco, de qualquer tamanho. */
-  adotar(
-    pasta: PastaDeMidia,
-    { temporario, pixels }: ArquivoLimpo,
-    tipoBruto: unknown,
-    pixelsMax?: number,
-  ): ImagemGuardada {
+  adotar(pasta: PastaDeMidia, limpo: ArquivoLimpo, tipoBruto: unknown, limite: Limite = PASTAS[pasta]): ImagemGuardada {
+    const { temporario } = limpo;
     try {
       let cabeca: Buffer;
       try {
@@ -118,7 +130,7 @@ export class Midia {
         return falha('Não consegui receber a imagem.');
       }
       if (cabeca.length === 0) return falha('Imagem vazia.');
-      const conferido = conferir({ cabeca, tipoBruto, pixels, pixelsMax });
+      const conferido = conferir({ cabeca, tipoBruto, medidas: limpo, limite });
       if (!conferido.ok) return conferido;
       const caminho = `${pasta}/${nomeAoAcaso(12)}.${conferido.extensao}`;
       try {
@@ -148,8 +160,8 @@ export class Midia {
     return this.guardar('loja', conteudo, tipoBruto, anterior, LIMITES.arteLoja);
   }
 
-  guardarFotoDePost(limpo: ArquivoLimpo, tipoBruto: unknown, pixelsMax?: number): ImagemGuardada {
-    return this.adotar('post', limpo, tipoBruto, pixelsMax);
+  guardarFotoDePost(limpo: ArquivoLimpo, tipoBruto: unknown, limite?: Limite): ImagemGuardada {
+    return this.adotar('post', limpo, tipoBruto, limite);
   }
 
   adotarArteLoja(limpo: ArquivoLimpo, tipoBruto: unknown): ImagemGuardada {

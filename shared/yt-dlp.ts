@@ -23,7 +23,7 @@ const MOLDE_DADOS = '%(.{id,title,duration,webpage_url,uploader,channel,is_live}
 
 /** Quando não diz nada além do que lhe pedem, o yt-dlp cala também por que largou um vídeo. Estas são as palavras dele. */
 const NAO_PASSOU = 'does not pass filter';
-export const GRANDE_DEMAIS = 'File is larger than max-filesize';
+const GRANDE_DEMAIS = 'File is larger than max-filesize';
 
 /** Depois do arquivo pronto, o tempo de o yt-dlp guardar os cookies e sair. */
 const SAIDA_MS = 2000;

@@ -74,7 +74,12 @@ export function criarBot({ maxSessoes = 10 } = {}) {
     return { dados: Promise.reject(url), arquivo, cancelar };
   }
   const youtube: Youtube = {
-    buscar: (texto) => esperar(buscas, texto),
+    buscar(texto, desistencia) {
+      const achado = esperar(buscas, texto);
+      const busca = buscas.at(-1);
+      desistencia?.addEventListener('abort', () => busca?.falhar('cancelado'));
+      return achado;
+    },
     async preparar(faixa) {
       if (!faixa.download) {
         faixa.download = baixar(faixa);
@@ -140,8 +145,8 @@ export function criarBot({ maxSessoes = 10 } = {}) {
     }
     entrar(salaId, bot.ID);
   };
-  sala('t');
-  for (const salaId of ['s', 't']) abrirSala(salaId);
+  for (const salaId of ['t', 'u']) sala(salaId);
+  for (const salaId of ['s', 't', 'u']) abrirSala(salaId);
   for (const pessoa of ['ana', 'bia', 'caio']) entrar('s', pessoa);
 
   /** As promessas que já se resolveram correm até o fim. */

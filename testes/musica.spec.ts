@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
+import { lugarTemporario } from '../server/musica/temporario.ts';
 import { escrever, pedirComo, test } from './pessoas.ts';
 import { temPrograma } from './programas.ts';
 import { portaLivre } from './proxy.ts';
@@ -143,7 +144,7 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   await expect(ana.getByText('✅ A fila acabou. Peça mais com /play!')).toBeVisible();
   await ouvem(null, ana);
   // Nenhum som fica no disco depois da música dele.
-  expect(readdirSync(join(TMPDIR, 'quorbel-musica', String(velho.processo.pid)))).toEqual([]);
+  expect(readdirSync(join(lugarTemporario('quorbel-musica', TMPDIR), String(velho.processo.pid)))).toEqual([]);
 
   // Alguém leva o bot para outro canal, e quem quer ouvir vai atrás.
   await escrever(ana, '/play sol 700hz 120s');
@@ -167,7 +168,9 @@ test('uma noite com o bot de música: todos ouvem, cada um mexe, e nada fica par
   velho.processo.kill('SIGTERM');
   expect(await velho.fim).toBe(0);
   expect(programasEm(TMPDIR)).toEqual([]);
-  expect(readdirSync(TMPDIR, { recursive: true }).toSorted()).toEqual(['quorbel-musica', 'quorbel-musica-apps']);
+  expect(readdirSync(TMPDIR, { recursive: true }).toSorted()).toEqual(
+    ['quorbel-musica', 'quorbel-musica-apps'].map((nome) => basename(lugarTemporario(nome))).toSorted(),
+  );
   const novo = await subir();
   await expect(duda.locator('#voz-sinal')).not.toHaveClass(/reconectando/, { timeout: 30_000 });
   await ouvem(null, duda);

@@ -7,9 +7,10 @@ import { setTimeout as esperar } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { DISCO_CHEIO } from '../../shared/arquivos.ts';
 import { subirApi } from '../../testes/api.ts';
+import { png } from '../../testes/fotos.ts';
 import { darPrazo } from './prazo.ts';
 
-const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
+const PNG = png(8, 8);
 
 test('um disco quase cheio recusa arquivos, nunca mensagens', async () => {
   const cheio = await subirApi({ RESERVA_DISCO_MB: String(2 ** 40) });

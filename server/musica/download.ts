@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Log, mensagemDe } from '../../shared/log.ts';
+import { idDoYoutube } from '../../shared/previas/youtube.ts';
 import { cortar } from '../../shared/regras/texto.ts';
-import { baixar, enderecoDoVideo, type Fim, GRANDE_DEMAIS } from '../../shared/yt-dlp.ts';
-import { BLOQUEADO, mensagemDeErro, SEM_YTDLP } from './erros.ts';
+import { BUSCA, baixar, enderecoDoVideo, type Fim } from '../../shared/yt-dlp.ts';
+import { BLOQUEADO, mensagemDeErro, SEM_LUGAR, SEM_YTDLP } from './erros.ts';
 import type { Espaco } from './espaco.ts';
 import { CANCELADO, type DownloadDaFaixa, type Faixa, faixaDe, prometer } from './faixas.ts';
 import type { Ytdlp } from './programa.ts';
@@ -60,13 +61,14 @@ export class Download implements DownloadDaFaixa {
     const { ytdlp, espaco, log } = this.meios;
     await espaco.entrar(this);
     try {
-      const comCookies = ytdlp.temCookies();
-      let fim = await this.tentar(comCookies);
+      const video = this.umVideo();
+      const comCookies = ytdlp.temCookies() && video !== null;
+      let fim = await this.tentar(comCookies, video ?? this.consulta);
       // O YouTube às vezes só desconfia de quem mostra a conta.
       if (comCookies && mensagemDeErro(fim.erro) === BLOQUEADO) {
         log('info', 'YouTube recusou com cookies; tentando sem', { tentativa: 1 });
         this.apagar();
-        fim = await this.tentar(false);
+        fim = await this.tentar(false, this.consulta);
       }
       this.acabar(fim);
     } finally {
@@ -74,11 +76,21 @@ export class Download implements DownloadDaFaixa {
     }
   }
 
-  private async tentar(comCookies: boolean): Promise<Fim> {
+  /**
+   * O que se busca, quando é um vídeo só. Uma lista, ou uma página como a do histórico, mostraria a qualquer um o que é da
+   * conta dos cookies: com eles só vai um endereço feito aqui.
+   */
+  private umVideo(): string | null {
+    if (this.consulta.startsWith(BUSCA)) return this.consulta;
+    const id = idDoYoutube(this.consulta);
+    return id && enderecoDoVideo(id);
+  }
+
+  private async tentar(comCookies: boolean, consulta: string): Promise<Fim> {
     const { ytdlp, espaco, pasta } = this.meios;
     const base = await ytdlp.argumentos(comCookies);
     if (this.cancelado) throw new Error(CANCELADO);
-    const { consulta, prefixo: nome, soDados } = this;
+    const { prefixo: nome, soDados } = this;
     const { fim, matar } = baixar(
       ytdlp.binario,
       base,
@@ -100,14 +112,16 @@ export class Download implements DownloadDaFaixa {
     let naoCabe = false;
     const prazoDosDados = setTimeout(matar, PRAZO_DADOS_MS).unref();
     const prazo = setTimeout(matar, PRAZO_DOWNLOAD_MS).unref();
-    const conferencia = setInterval(() => {
+    const conferir = () => {
       if (espaco.cabe()) return;
       naoCabe = true;
       matar();
-    }, CONFERIR_MS).unref();
+    };
+    conferir();
+    const conferencia = setInterval(conferir, CONFERIR_MS).unref();
     const acabou = await fim;
     for (const relogio of [prazoDosDados, prazo, conferencia]) clearTimeout(relogio);
-    return { ...acabou, erro: naoCabe ? GRANDE_DEMAIS : acabou.erro };
+    return { ...acabou, erro: naoCabe ? SEM_LUGAR : acabou.erro };
   }
 
   private acabar({ status, erro, ultima, naoAbriu }: Fim): void {

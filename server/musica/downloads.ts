@@ -8,6 +8,14 @@ import type { Achado, Youtube } from './youtube.ts';
 
 export type OQueBuscar = Exclude<PedidoDeMusica, { tipo: 'invalido' }>;
 
+/** Quem espera pela música, e onde. */
+interface Quem {
+  usuarioId: string;
+  canalId: string;
+  /** Ninguém mais a espera: o que a busca ocupa fica livre na hora. */
+  desistencia: AbortSignal;
+}
+
 interface Opcoes {
   voz: Voz;
   youtube: Youtube;
@@ -29,12 +37,13 @@ export function criarDownloads({ voz, youtube, remoto, log }: Opcoes) {
   }
 
   return {
-    async buscar(oQue: OQueBuscar, usuarioId: string, canalId: string): Promise<Achado> {
+    async buscar(oQue: OQueBuscar, { usuarioId, canalId, desistencia }: Quem): Promise<Achado> {
       const texto = oQue.tipo === 'link' ? oQue.url : oQue.termo;
       // Uma playlist se lista sem tocar nos vídeos dela, e isso o YouTube não recusa a ninguém.
       const app = oQue.tipo === 'link' && oQue.playlist ? null : ajudante(usuarioId, canalId);
       if (app) {
         const download = remoto.baixar(app, oQue.tipo === 'link' ? texto : BUSCA + texto);
+        desistencia.addEventListener('abort', download.cancelar, { once: true });
         try {
           return { faixas: [{ ...(await download.dados), download }] };
         } catch (erro) {
@@ -43,7 +52,7 @@ export function criarDownloads({ voz, youtube, remoto, log }: Opcoes) {
         }
       }
       try {
-        return await youtube.buscar(texto);
+        return await youtube.buscar(texto, desistencia);
       } catch (erro) {
         if (app || !mensagemDe(erro).includes('bloqueou o servidor')) throw erro;
         throw new Error(

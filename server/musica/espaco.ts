@@ -1,11 +1,14 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { CANCELADO, descartar, type Faixa } from './faixas.ts';
+import { livreEm } from '../../shared/arquivos.ts';
+import { CANCELADO, descartar, type Faixa, prometer } from './faixas.ts';
 
 const MAX_RODADAS = 8;
 /** Umas quinze horas de música. A pasta temporária muitas vezes é memória. */
 const MAX_BYTES = 1024 ** 3;
+/** Quanto outros programas podem escrever entre uma pergunta ao disco e a seguinte. */
+const FOLGA = 8 * 1024 ** 2;
 
 /** Quem ocupa um lugar, ou espera por ele. */
 interface Ocupante {
@@ -15,6 +18,8 @@ interface Ocupante {
 interface Opcoes {
   maxRodadas?: number;
   maxBytes?: number;
+  /** Onde mora o banco, e o que fica livre no disco para ele. */
+  doBanco?: { pasta: string; reservaBytes: number };
 }
 
 function vive(pid: number): boolean {
@@ -46,16 +51,18 @@ const tamanhoDe = (caminho: string): number => statSync(caminho, { throwIfNoEntr
 export class Espaco {
   private readonly maxRodadas: number;
   private readonly maxBytes: number;
+  private readonly doBanco: Opcoes['doBanco'];
   private readonly pastas: string[] = [];
   private readonly ocupados = new Set<Ocupante>();
-  private readonly fila = new Map<Ocupante, () => void>();
+  private readonly fila = new Map<Ocupante, ReturnType<typeof prometer<void>>>();
   private fechado = false;
   /** As faixas que não tocam nem são as próximas, da que mais demora à que menos. Quem cuida das filas as diz. */
   demoradas: () => Iterable<Faixa> = () => [];
 
-  constructor({ maxRodadas = MAX_RODADAS, maxBytes = MAX_BYTES }: Opcoes = {}) {
+  constructor({ maxRodadas = MAX_RODADAS, maxBytes = MAX_BYTES, doBanco }: Opcoes = {}) {
     this.maxRodadas = maxRodadas;
     this.maxBytes = maxBytes;
+    this.doBanco = doBanco;
   }
 
   /**
@@ -86,30 +93,32 @@ export class Espaco {
       return Promise.resolve();
     }
     // Na fila antes de alguém ceder: é a ela que o lugar passa.
-    const vez = new Promise<void>((pronto) => this.fila.set(quem, pronto));
+    const vez = prometer<void>();
+    this.fila.set(quem, vez);
     for (const faixa of this.demoradas()) {
       if (!faixa.download || !this.ocupados.has(faixa.download)) continue;
       descartar(faixa);
       break;
     }
-    return vez;
+    return vez.promessa;
   }
 
   /** Acabou, ou desistiu de esperar. */
   sair(quem: Ocupante): void {
+    this.fila.get(quem)?.falhar(CANCELADO);
     this.fila.delete(quem);
     if (!this.ocupados.delete(quem)) return;
     const [proximo] = this.fila;
     if (!proximo) return;
-    const [outro, entrar] = proximo;
+    const [outro, vez] = proximo;
     this.fila.delete(outro);
     this.ocupados.add(outro);
-    entrar();
+    vez.cumprir();
   }
 
   /** Se cabem mais estes bytes, nem que alguém ceda. */
   cabe(bytes = 0): boolean {
-    const falta = () => this.guardados() + bytes > this.maxBytes;
+    const falta = () => this.guardados() + bytes > this.maxBytes || this.tiraDoBanco(bytes);
     for (const faixa of falta() ? this.demoradas() : []) {
       if (!faixa.download) continue;
       descartar(faixa);
@@ -123,6 +132,17 @@ export class Espaco {
     this.fechado = true;
     for (const quem of [...this.fila.keys(), ...this.ocupados]) quem.cancelar();
     for (const pasta of this.pastas) rmSync(pasta, { recursive: true, force: true });
+  }
+
+  /**
+   * Se o banco ficaria sem o lugar que é dele. Dois lugares com o mesmo espaço livre estão no mesmo disco, seja qual for
+   * o nome que o sistema lhes dá; num disco só seu, a música pode ocupar tudo.
+   */
+  private tiraDoBanco(bytes: number): boolean {
+    const pasta = this.pastas.find((pasta) => existsSync(pasta));
+    if (!this.doBanco || !pasta) return false;
+    const livre = livreEm(pasta);
+    return livre - bytes <= this.doBanco.reservaBytes && Math.abs(livre - livreEm(this.doBanco.pasta)) < FOLGA;
   }
 
   private guardados(): number {

@@ -5,7 +5,7 @@ import type { Salas } from '../../shared/salas/index.ts';
 import { umaLinha } from '../../shared/salas/texto.ts';
 import type { ParticipanteDaSala, Voz } from '../../shared/voz.ts';
 import { criarCartoes } from './cartoes.ts';
-import { AJUDA, type ComandoLido, lerComando } from './comandos.ts';
+import { AJUDA, type Comando, type ComandoLido, lerComando } from './comandos.ts';
 import { CONTROLES } from './controles.ts';
 import { criarDownloads } from './downloads.ts';
 import type { Espaco } from './espaco.ts';
@@ -18,6 +18,9 @@ import { FORA_DA_VOZ, PROBLEMA, Sessoes } from './sessoes.ts';
 import type { Youtube } from './youtube.ts';
 
 const VIGIA_MS = 15_000;
+/** Onde o bot não escreve, estes comandos ficariam sem resposta. Os outros se ouvem. */
+const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue']);
+const SEM_ESCREVER = 'Não posso escrever neste canal. Para eu responder aqui, me dê um cargo que possa.';
 
 export { FORA_DA_VOZ, PROBLEMA } from './sessoes.ts';
 
@@ -67,6 +70,7 @@ export class Musica {
       raiz: pastaRemoto,
       espaco,
       log,
+      agora,
       emitir: (...aviso) => avisos.emitirPara(...aviso),
     });
     const downloads = criarDownloads({ voz, youtube, remoto: this.remoto, log });
@@ -96,7 +100,9 @@ export class Musica {
     }
     if (this.sessoes.fechadas) return falha(PROBLEMA);
     const sessao = this.sessoes.da(salaId);
-    if (sessao && canalId) sessao.canalTexto = canalId;
+    const escreve = this.salas.mensagens.ondeEscrever(salaId, bot.ID, canalId).ok;
+    if (!escreve && (FALAM.has(lido.nome) || (lido.nome === 'play' && lido.args))) return falha(SEM_ESCREVER);
+    if (sessao && canalId && escreve) sessao.canalTexto = canalId;
     return this.atender(lido, { usuario, salaId, canalId });
   }
 

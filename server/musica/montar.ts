@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import type { Configuracao } from '../../shared/config.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Salas } from '../../shared/salas/index.ts';
@@ -9,6 +8,7 @@ import { ConexoesDoBot } from './conexoes.ts';
 import { Espaco } from './espaco.ts';
 import { iceDoBot } from './ice.ts';
 import { Musica } from './index.ts';
+import { lugarTemporario } from './temporario.ts';
 import { Tocador } from './tocador.ts';
 import { carregarWebrtc } from './webrtc.ts';
 import { criarYoutube } from './youtube.ts';
@@ -31,13 +31,13 @@ export function montarMusica({ config, voz, salas, log }: Opcoes): Musica | null
   if (!ativa) return null;
   try {
     const ligar = carregarWebrtc();
-    const espaco = new Espaco();
+    const espaco = new Espaco({ doBanco: { pasta: dirname(config.dbPath), reservaBytes: config.reservaBytes } });
     const musica = new Musica({
       voz,
       salas,
       espaco,
       youtube: criarYoutube({ binario: ytdlp, cookies, espaco, log }),
-      pastaRemoto: join(tmpdir(), 'quorbel-musica-apps'),
+      pastaRemoto: lugarTemporario('quorbel-musica-apps'),
       maxSessoes: maxSalas,
       criarTocador: () => new Tocador({ binario: ffmpeg, log }),
       criarConexoes: (enviarSinal) => new ConexoesDoBot({ ligar, enviarSinal, configIce: () => iceDoBot(config), log }),

@@ -80,7 +80,20 @@ test('cada comando só vale onde e para quem pode', async () => {
 
   casa.naVoz('ana');
   casa.naVoz('bia', 's-outra');
+  casa.db
+    .prepare(
+      `INSERT INTO canais (id, sala_id, nome, tipo, criado_em, escrita_restrita)
+       VALUES ('recados', 's', 'recados', 'texto', 0, 0), ('mural', 's', 'mural', 'texto', 0, 1)`,
+    )
+    .run();
+  const semEscrever = 'Não posso escrever neste canal. Para eu responder aqui, me dê um cargo que possa.';
+  expect(await escrever('ana', '/play sol', 'mural')).toBe(semEscrever);
   await casa.tocar('ana', 'sol');
+  dito.splice(0);
+  for (const comando of ['/help', '/np', '/queue']) expect(await escrever('ana', comando, 'mural')).toBe(semEscrever);
+  // O que se ouve não precisa de resposta, e o que o bot contar depois vai para onde se lê.
+  expect(await escrever('ana', '/pause', 'mural')).toBe(true);
+  expect(await escrever('ana', '/play', 'mural')).toBe(true);
   dito.splice(0);
   const fora = 'Entre no canal de voz onde estou tocando para controlar a música.';
   // Até de um comando recusado se sabe onde estão falando com o bot.
@@ -167,6 +180,26 @@ test('a fila inteira cabe numa mensagem, por mais compridos que sejam os título
   expect(lista).toMatch(/\n…e mais 39\n\n🔁 Repetindo a fila$/);
 });
 
+test('cada pessoa tem o bot em duas salas, e numa terceira depois de o dispensar', async () => {
+  const casa = criarBot();
+  for (const pessoa of ['bia', 'caio']) casa.entrar('t', pessoa);
+  for (const salaId of ['t', 'u']) casa.entrar(salaId, 'ana');
+  casa.naVoz('bia');
+  casa.naVoz('caio', 't-voz');
+  const chamar = async (salaId: string) => {
+    casa.naVoz('ana', `${salaId}-voz`);
+    const pedida = casa.escrever('ana', `/play ${salaId}`, `${salaId}-geral`, salaId);
+    if (casa.buscas.length > 0) await casa.achou(salaId);
+    return pedida;
+  };
+  for (const salaId of ['s', 't']) expect(await chamar(salaId)).toBe(true);
+  expect(await chamar('u')).toBe('Já estou em duas salas a seu pedido. Use /stop numa delas, e eu venho para cá.');
+  // Onde ele já está, ela continua a pedir.
+  expect(await chamar('s')).toBe(true);
+  await casa.escrever('ana', '/stop');
+  expect(await chamar('u')).toBe(true);
+});
+
 test('quem manda o bot embora no meio de uma busca é obedecido; quem só saiu do canal o chama de volta', async () => {
   const casa = criarBot();
   const { escrever, dito } = casa;
@@ -179,7 +212,7 @@ test('quem manda o bot embora no meio de uma busca é obedecido; quem só saiu d
     const pedida = escrever('ana', '/play sol');
     await mandarEmbora();
     expect(casa.cartoes.at(-1)).toBe(null);
-    await casa.achou('sol');
+    // A busca acaba com ele, e não prende quem a pediu.
     expect(await pedida).toBe('O Bot de Música não está na voz.');
     expect([dito.splice(0), casa.arquivos, casa.voz.doCanal('s-voz').length]).toEqual([[despedida], [], 2]);
   }
@@ -319,7 +352,7 @@ test('de saída, o bot não começa mais nada e não deixa nada para trás', asy
   expect(casa.voz.doCanal('s-voz').map(({ socketId }) => socketId)).toEqual(['ana']);
 });
 
-test('um aplicativo que não responde dá lugar ao servidor, e não volta a servir aos outros', async () => {
+test('um aplicativo que não responde dá lugar ao servidor, e descansa; aos outros não volta a servir', async () => {
   const casa = criarBot();
   const { musica, pedidosAoApp, escrever } = casa;
   for (const pessoa of ['ana', 'bia']) casa.naVoz(pessoa);
@@ -335,7 +368,12 @@ test('um aplicativo que não responde dá lugar ao servidor, e não volta a serv
   const outra = escrever('ana', '/play sol');
   await casa.naoAchou('sol', 'O YouTube bloqueou o servidor por um tempo. Tente de novo daqui a pouco.');
   expect(await outra).toMatch('Peça a música pelo app desktop do Quorbel');
-  escrever('bia', '/play lua');
+  const daBia = escrever('bia', '/play lua');
+  expect(pedidosAoApp).toHaveLength(2);
+  await casa.achou('lua');
+  await daBia;
+  await vi.advanceTimersByTimeAsync(300_000);
+  escrever('bia', '/play mar');
   expect(pedidosAoApp.at(-1)?.slice(0, 2)).toEqual(['app-da-bia', 'musica:baixar']);
 });
 
@@ -348,11 +386,13 @@ test('quando o aplicativo falha no meio do som, o servidor baixa a música uma v
   const achar = async (titulo: string) => {
     const pedida = casa.escrever('ana', `/play ${titulo}`);
     const pedido = pedidosAoApp.at(-1)?.[2].pedido ?? '';
-    musica.remoto.aoDados('app', { pedido, dados: { id: 'abcdef', title: titulo } });
+    musica.remoto.aoDados('app', { pedido, dados: { id: 'abcdef', title: titulo, duration: [[60]] } });
     await pedida;
     return pedido;
   };
   const lua = await achar('lua');
+  // Uma duração que não é um número não é nenhuma.
+  expect(casa.dito.at(-1)).toBe('➕ Na fila (#1): lua — pedido por ana');
   const mar = await achar('mar');
   // A lua já se baixava à espera da vez; agora é a vez dela, e o aplicativo falha para os dois que a esperam.
   await casa.escrever('ana', '/skip');

@@ -53,13 +53,13 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
 
   /** A busca demorou: a pessoa pode ter mudado de canal ou saído, e o bot também. */
   function reencontrar(busca: Busca): Resultado<{ sessao: SessaoDeMusica }> {
-    const { salaId, canalId, sessao } = busca;
+    const { salaId, canalId, sessao, usuario } = busca;
     const ondeEsta = canalDe(busca);
     if (!ondeEsta) return falha('Você saiu da voz antes de a música chegar.');
     if (!salas.membros.temBotMusica(salaId)) return falha('O Bot de Música foi tirado da sala.');
     // Quem mandou o bot embora no meio da busca é obedecido.
     if (sessao.encerrada && !sessao.acabouVazia) return falha(FORA_DA_VOZ);
-    return sessoes.levar(salaId, ondeEsta, canalId);
+    return sessoes.levar({ salaId, canalId: ondeEsta, usuarioId: usuario.id }, canalId);
   }
 
   /** O que couber na fila sai do achado. O som ainda vem a caminho. */
@@ -94,24 +94,35 @@ export function criarPedidos({ voz, salas, sessoes, downloads, porCartao }: Opco
     const { usuario, salaId, canalId, termo } = pedido;
     const ondeEsta = canalDe(pedido);
     if (!ondeEsta) return falha('Entre num canal de voz primeiro — eu vou até você. 🎧');
-    const recusa = sessoes.recusa(salaId, ondeEsta);
+    const chamado = { salaId, canalId: ondeEsta, usuarioId: usuario.id };
+    const recusa = sessoes.recusa(chamado);
     if (recusa) return falha(recusa);
     if ((sessoes.da(salaId)?.fila.length ?? 0) >= MAX_FILA) return falha(FILA_CHEIA);
     if (buscando.has(usuario.id)) return falha('Espere a busca anterior terminar.');
     const oQue = interpretar(termo);
     if (oQue.tipo === 'invalido') return falha(oQue.erro);
-    const chegada = sessoes.levar(salaId, ondeEsta, canalId);
+    const chegada = sessoes.levar(chamado, canalId);
     if (!chegada.ok) return chegada;
 
     const { sessao } = chegada;
     const tirarCartao = porCartao(salaId, canalId, `🔎 Procurando "${encurtar(termo)}"…`);
+    const busca = { ...pedido, sessao, tirarCartao };
+    const desistencia = new AbortController();
+    const largar = () => {
+      tirarCartao();
+      // Quem só saiu do canal ainda quer a música.
+      if (!sessao.acabouVazia) desistencia.abort();
+    };
     buscando.add(usuario.id);
-    sessao.buscas.add(tirarCartao);
-    const achado = await downloads.buscar(oQue, usuario.id, ondeEsta).catch((erro) => falha(mensagemDe(erro)));
+    sessao.buscas.add(largar);
+    // De mãos vazias, ainda se conta por que a música já não vem.
+    const achado = await downloads
+      .buscar(oQue, { usuarioId: usuario.id, canalId: ondeEsta, desistencia: desistencia.signal })
+      .catch((erro) => (desistencia.signal.aborted ? { faixas: [] } : falha(mensagemDe(erro))));
     buscando.delete(usuario.id);
-    sessao.buscas.delete(tirarCartao);
+    sessao.buscas.delete(largar);
 
-    const resposta = 'ok' in achado ? achado : receber(achado, { ...pedido, sessao, tirarCartao });
+    const resposta = 'ok' in achado ? achado : receber(achado, busca);
     tirarCartao();
     if (!resposta.ok) sessao.largarSeAToa();
     return sessoes.fechadas ? falha(PROBLEMA) : resposta;

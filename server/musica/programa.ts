@@ -1,8 +1,8 @@
 import type { spawn } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import { aceitaMotor, argumentosDeBase, type Programa } from '../../shared/yt-dlp.ts';
+import { lugarTemporario } from './temporario.ts';
 
 /** O Node do servidor é velho demais para o yt-dlp. */
 const MOTOR = 'deno';
@@ -21,7 +21,7 @@ interface Opcoes {
  * servidor fica como está.
  */
 function copiarCookies({ cookies, temporaria, log }: Opcoes): string | null {
-  const copia = join(temporaria, 'quorbel-musica-cookies.txt');
+  const copia = lugarTemporario('quorbel-musica-cookies', temporaria);
   try {
     // Uma de antes continuaria com as permissões dela, ou com cookies que já não são para usar.
     rmSync(copia, { force: true });

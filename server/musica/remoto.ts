@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { appendFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Log, mensagemDe } from '../../shared/log.ts';
-import { ehRegistro } from '../../shared/protocolo/campos.ts';
+import { type Lido, ler, numero, soTexto, texto } from '../../shared/protocolo/campos.ts';
 import { cortar } from '../../shared/regras/texto.ts';
 import { umaLinha } from '../../shared/salas/texto.ts';
 import { BUSCA, consultaPermitida, enderecoDoVideo, MAX_DURACAO_S } from '../../shared/yt-dlp.ts';
@@ -14,6 +14,8 @@ import type { GanchosDoBot } from './ganchos.ts';
 const PRAZO_DADOS_MS = 45_000;
 const PRAZO_ARQUIVO_MS = 300_000;
 const MAX_BYTES = 300 * 1024 ** 2;
+/** Quanto um aplicativo que deixou um pedido vencer fica de fora, até para o dono dele. */
+const DESCANSO_MS = 300_000;
 const ERRO_MAX = 200;
 
 interface Opcoes {
@@ -22,12 +24,13 @@ interface Opcoes {
   espaco: Espaco;
   emitir: GanchosDoBot['emitirPara'];
   log: Log;
+  agora: () => number;
 }
 
 interface App {
   usuarioId: string;
-  /** Deixou um pedido vencer: só a própria pessoa ainda espera por ele. */
-  demorou: boolean;
+  /** Quando deixou um pedido vencer. Depois de descansar, só a própria pessoa ainda espera por ele. */
+  demorouEm: number | null;
 }
 
 interface Pedido extends Pick<App, 'usuarioId'> {
@@ -49,16 +52,20 @@ interface Parte {
   pedaco: Buffer;
 }
 
+const DADOS = { id: soTexto, title: texto, uploader: texto, channel: texto, duration: numero, webpage_url: soTexto };
+type DadosDoApp = Lido<typeof DADOS>;
+
 /** A página do vídeo. O servidor vai baixar dela se o aplicativo falhar: não pode ser outro endereço. */
-function enderecoDe({ id, webpage_url: pagina }: Record<string, unknown>): string | null {
-  if (typeof pagina === 'string' && !pagina.startsWith(BUSCA) && consultaPermitida(pagina)) return new URL(pagina).href;
-  return typeof id === 'string' && /^[\w-]{6,20}$/.test(id) ? enderecoDoVideo(id) : null;
+function enderecoDe({ id, webpage_url: pagina }: DadosDoApp): string | null {
+  if (pagina && !pagina.startsWith(BUSCA) && consultaPermitida(pagina)) return new URL(pagina).href;
+  return id && /^[\w-]{6,20}$/.test(id) ? enderecoDoVideo(id) : null;
 }
 
 /** A faixa que um aplicativo diz ter achado; nada quando não é uma. */
-export function faixaDoApp(dados: unknown): Faixa | null {
-  const url = ehRegistro(dados) ? enderecoDe(dados) : null;
-  if (!ehRegistro(dados) || !url) return null;
+export function faixaDoApp(recebidos: unknown): Faixa | null {
+  const dados = ler(DADOS, recebidos);
+  const url = enderecoDe(dados);
+  if (!url) return null;
   const faixa = faixaDe(dados, url);
   return { ...faixa, duracao: Math.min(Math.max(faixa.duracao, 0), MAX_DURACAO_S) };
 }
@@ -72,18 +79,20 @@ export class BaixadorRemoto {
   private readonly espaco: Espaco;
   private readonly emitir: Opcoes['emitir'];
   private readonly log: Log;
+  private readonly agora: () => number;
   private readonly apps = new Map<string, App>();
   private readonly pedidos = new Map<string, Pedido>();
 
-  constructor({ raiz, espaco, emitir, log }: Opcoes) {
+  constructor({ raiz, espaco, emitir, log, agora }: Opcoes) {
     this.pasta = espaco.abrirPasta(raiz);
     this.espaco = espaco;
     this.emitir = emitir;
     this.log = log;
+    this.agora = agora;
   }
 
   registrar(socketId: string, usuarioId: string): void {
-    this.apps.set(socketId, { usuarioId, demorou: false });
+    this.apps.set(socketId, { usuarioId, demorouEm: null });
   }
 
   /** A conexão do aplicativo caiu. */
@@ -96,7 +105,8 @@ export class BaixadorRemoto {
 
   /** O aplicativo de alguém, para uma música dela ou de outra pessoa. */
   socketDe(usuarioId: string, { paraOutra = false } = {}): string | null {
-    const achado = [...this.apps].find(([, app]) => app.usuarioId === usuarioId && !(paraOutra && app.demorou));
+    const serve = ({ demorouEm }: App) => demorouEm === null || (!paraOutra && this.agora() - demorouEm >= DESCANSO_MS);
+    const achado = [...this.apps].find(([, app]) => app.usuarioId === usuarioId && serve(app));
     return achado?.[0] ?? null;
   }
 
@@ -187,7 +197,7 @@ export class BaixadorRemoto {
     clearTimeout(pedido.relogio);
     pedido.relogio = setTimeout(() => {
       const app = this.apps.get(pedido.socketId);
-      if (app) app.demorou = true;
+      if (app) app.demorouEm = this.agora();
       this.desistir(id, texto);
     }, prazoMs).unref();
   }

@@ -28,6 +28,8 @@ export interface Casa extends CasaDoLugar {
   aoEncerrar: (sessao: SessaoDeMusica) => void;
 }
 
+type Chegada = Pick<SessaoDeMusica, 'salaId' | 'canalTexto' | 'chamadoPor'>;
+
 interface Passo {
   pulou?: boolean;
   /** Uma faixa que não tocou não volta por repetição nenhuma. */
@@ -42,6 +44,8 @@ export class SessaoDeMusica {
   readonly lugar: Lugar;
   private readonly casa: Casa;
   private readonly tocador: Tocador;
+  /** Quem trouxe o bot à sala. */
+  readonly chamadoPor: string;
   /** Onde o bot conta o que faz: onde lhe falaram por último. */
   canalTexto: string | null;
   fila: Faixa[] = [];
@@ -49,7 +53,7 @@ export class SessaoDeMusica {
   pausado = false;
   volume = VOLUME_PADRAO;
   loop: Repeticao = 'desligado';
-  /** As buscas de agora nesta sala, pelo que tira o cartão de cada uma. */
+  /** As buscas de agora nesta sala, pelo que as larga quando o bot vai embora. */
   readonly buscas = new Set<() => void>();
   encerrada = false;
   /** Acabou por falta de gente, e não porque mandaram: quem ainda espera uma música chama o bot de volta. */
@@ -65,10 +69,11 @@ export class SessaoDeMusica {
   private porAnunciar = false;
   private tirarCartao = () => {};
 
-  constructor(casa: Casa, salaId: string, canalTexto: string | null) {
+  constructor(casa: Casa, { salaId, canalTexto, chamadoPor }: Chegada) {
     this.casa = casa;
     this.salaId = salaId;
     this.canalTexto = canalTexto;
+    this.chamadoPor = chamadoPor;
     this.lugar = new Lugar(casa, salaId);
     this.tocador = casa.criarTocador();
     this.tocador.on('rtp', (pacote) => this.lugar.enviar(pacote));
@@ -128,7 +133,7 @@ export class SessaoDeMusica {
     if (this.encerrada) return;
     this.encerrada = true;
     this.casa.aoEncerrar(this);
-    for (const tirarCartao of [this.tirarCartao, ...this.buscas]) tirarCartao();
+    for (const largar of [this.tirarCartao, ...this.buscas]) largar();
     this.casa.log('info', 'bot de música saiu da voz', { salaId: this.salaId });
     this.vez++;
     this.cancelarSaida();

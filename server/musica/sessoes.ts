@@ -4,6 +4,15 @@ import { type Casa, SessaoDeMusica } from './sessao.ts';
 
 export const FORA_DA_VOZ = 'O Bot de Música não está na voz.';
 export const PROBLEMA = 'O Bot de Música teve um problema. Tente de novo.';
+/** Quantas salas uma pessoa ocupa com o bot, que não toca em muitas ao mesmo tempo. */
+const SALAS_POR_PESSOA = 2;
+
+/** Aonde se chama o bot, e quem o chama. */
+interface Chamado {
+  salaId: string;
+  canalId: string;
+  usuarioId: string;
+}
 
 interface Opcoes extends Omit<Casa, 'aoEncerrar'> {
   maxSessoes: number;
@@ -37,11 +46,14 @@ export class Sessoes {
   }
 
   /** Por que o bot não pode ir a este canal de voz, ou nada. */
-  recusa(salaId: string, canalId: string): string | null {
+  recusa({ salaId, canalId, usuarioId }: Chamado): string | null {
     const sessao = this.da(salaId);
     if (this.fechadas) return PROBLEMA;
     if (!sessao && this.porSala.size >= this.maxSessoes) {
       return 'Estou tocando em salas demais agora. Tente de novo daqui a pouco.';
+    }
+    if (!sessao && this.todas().filter(({ chamadoPor }) => chamadoPor === usuarioId).length >= SALAS_POR_PESSOA) {
+      return 'Já estou em duas salas a seu pedido. Use /stop numa delas, e eu venho para cá.';
     }
     if (sessao && sessao.lugar.canalId !== canalId && sessao.lugar.temGente()) {
       return 'Já estou tocando em outro canal desta sala. Entre lá para pedir músicas.';
@@ -50,10 +62,11 @@ export class Sessoes {
   }
 
   /** Leva o bot a este canal de voz, se ele já não estiver lá. */
-  levar(salaId: string, canalId: string, canalTexto: string | null): Resultado<{ sessao: SessaoDeMusica }> {
-    const recusa = this.recusa(salaId, canalId);
+  levar(chamado: Chamado, canalTexto: string | null): Resultado<{ sessao: SessaoDeMusica }> {
+    const recusa = this.recusa(chamado);
     if (recusa) return falha(recusa);
-    const sessao = this.da(salaId) ?? new SessaoDeMusica(this.casa, salaId, canalTexto);
+    const { salaId, canalId, usuarioId } = chamado;
+    const sessao = this.da(salaId) ?? new SessaoDeMusica(this.casa, { salaId, canalTexto, chamadoPor: usuarioId });
     this.porSala.set(salaId, sessao);
     const entrada: Resultado = sessao.lugar.canalId === canalId ? { ok: true } : sessao.entrarNaVoz(canalId);
     if (entrada.ok) return { ok: true, sessao };

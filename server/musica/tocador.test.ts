@@ -1,6 +1,6 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test as teste } from 'vitest';
@@ -58,6 +58,61 @@ test('uma música acaba em fim, e o que não é música, ou a falta do ffmpeg, e
   }
 });
 
+/** O máximo que um processo já ocupou, em MB; zero depois de ele acabar. */
+function memoriaDe(pid?: number): number {
+  try {
+    return Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? 0) / 1024;
+  } catch {
+    return 0;
+  }
+}
+
+test('um arquivo que mente sobre si não leva a memória do servidor, e toca no compasso ou não toca', async () => {
+  const honesto = join(pasta, 'honesto.m4a');
+  spawnSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=440:duration=2', honesto]);
+  const MUITAS = 60_000_000;
+  /** Números de uma tabela do índice, a partir do nome dela. */
+  type Mentira = [tabela: string, posicao: number, valor: number];
+  const casos: Record<string, Mentira[]> = {
+    'de milhões de pedaços': [
+      ['stsz', 8, 1],
+      ['stsz', 12, MUITAS],
+      ['stts', 12, MUITAS],
+      ['stsc', 16, MUITAS],
+    ],
+    'oitenta vezes mais depressa': [['stts', 16, 12]],
+  };
+  for (const [nome, mentiras] of Object.entries(casos)) {
+    const falso = readFileSync(honesto);
+    for (const [tabela, posicao, valor] of mentiras) falso.writeUInt32BE(valor, falso.indexOf(tabela) + posicao);
+    const arquivo = join(pasta, 'falso.m4a');
+    writeFileSync(arquivo, falso);
+
+    const processos: ChildProcess[] = [];
+    const { tocador, eventos } = abrirTocador({
+      lancar: ((...comando: Parameters<typeof spawn>) => {
+        const processo = spawn(...comando);
+        processos.push(processo);
+        return processo;
+      }) as typeof spawn,
+    });
+    let memoriaMB = 0;
+    const medida = setInterval(() => {
+      for (const { pid } of processos) memoriaMB = Math.max(memoriaMB, memoriaDe(pid));
+    }, 5);
+    let pacotes = 0;
+    tocador.on('rtp', () => pacotes++);
+    const comeco = performance.now();
+    await tocador.tocar({ arquivo });
+    await expect.poll(() => eventos.length, { timeout: 10_000 }).toBe(1);
+    const passaramMs = performance.now() - comeco;
+    clearInterval(medida);
+    expect(memoriaMB, nome).toBeLessThan(200);
+    // Cada pacote são 20 ms de som.
+    expect(pacotes * 20, nome).toBeLessThan(passaramMs + 100);
+  }
+});
+
 test('o que se pede enquanto a música ainda começa vale', async () => {
   const pedidos: string[][] = [];
   const { tocador, eventos } = abrirTocador({
@@ -80,7 +135,11 @@ test('o que se pede enquanto a música ainda começa vale', async () => {
   expect([pedidos.length, tocador.posicao()]).toEqual([0, 0.25]);
   await tocador.retomar();
   await tocador.retomar();
-  expect([pedidos.length, depoisDe('-ss'), depoisDe('-af')]).toEqual([1, '0.25', 'volume=1.50']);
+  expect([pedidos.length, depoisDe('-ss'), depoisDe('-af')]).toEqual([
+    1,
+    '0.25',
+    expect.stringMatching(/volume=1.50$/),
+  ]);
 
   // Um ffmpeg que ninguém mais ouve acaba sozinho, muito antes da música.
   tocador.fechar();

@@ -7,6 +7,12 @@ import { FluxoRtp, type OpcoesDoFluxo } from './fluxo.ts';
 
 /** Só som e imagem: um arquivo que fosse uma lista faria o ffmpeg abrir o que ela manda. */
 const FORMATOS = 'matroska,mov,mpegts,ogg,mp3,aac,wav';
+/** O índice de três horas de música ocupa metade disto. O de uma falsa pediria memória sem fim. */
+const BLOCO_MAX = String(32 * 1024 ** 2);
+/** A música, a capa, e mais alguma coisa. */
+const TRILHAS_MAX = '4';
+/** O compasso é o das amostras: os tempos escritos no arquivo podem mandar tocar uma hora num segundo. */
+const NO_COMPASSO = 'asetpts=N/SR/TB,arealtime';
 const NAO_TOCA = 'Não consegui tocar essa música.';
 
 interface Opcoes extends OpcoesDoFluxo {
@@ -138,10 +144,11 @@ export class Tocador extends EventEmitter<Eventos> {
     this.inicio = inicio;
     const emissor = String(this.fluxo.novoEmissor());
     const argumentos = [
-      ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
+      ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-max_alloc', BLOCO_MAX],
       ...(inicio > 0 ? ['-ss', inicio.toFixed(2)] : []),
-      ...['-re', '-format_whitelist', FORMATOS, '-i', arquivo],
-      ...['-vn', '-af', `volume=${Math.min(2, Math.max(0, volume)).toFixed(2)}`],
+      // Um som que mudasse de forma a cada instante recomeçaria o compasso de cada vez.
+      ...['-re', '-reinit_filter', '0', '-max_streams', TRILHAS_MAX, '-format_whitelist', FORMATOS, '-i', arquivo],
+      ...['-vn', '-af', `${NO_COMPASSO},volume=${Math.min(2, Math.max(0, volume)).toFixed(2)}`],
       ...['-c:a', 'libopus', '-b:a', '96k', '-ar', '48000', '-ac', '2'],
       ...['-application', 'audio', '-frame_duration', '20', '-payload_type', '111', '-ssrc', emissor],
       // Ligado à porta, ele acaba sozinho quando ninguém mais a ouve: também depois de o servidor cair de repente.

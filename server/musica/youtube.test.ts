@@ -12,8 +12,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { DISCO_CHEIO } from '../../shared/arquivos.ts';
 import { Espaco } from './espaco.ts';
 import type { Faixa } from './faixas.ts';
+import { lugarTemporario } from './temporario.ts';
 import { criarYoutube } from './youtube.ts';
 
 const YTDLP = join(import.meta.dirname, '..', '..', 'testes', 'yt-dlp.mjs');
@@ -27,7 +29,7 @@ interface Como {
 /** O YouTube sobre o yt-dlp de mentira, numa pasta temporária só do teste. */
 function abrir({ binario = YTDLP, cookies, espaco = new Espaco() }: Como = {}) {
   const temporaria = mkdtempSync(join(tmpdir(), 'quorbel-youtube-'));
-  const pasta = join(temporaria, 'quorbel-musica', String(process.pid));
+  const pasta = join(lugarTemporario('quorbel-musica', temporaria), String(process.pid));
   const linhas: string[] = [];
   const processos: (number | undefined)[] = [];
   const pedidos: string[][] = [];
@@ -147,7 +149,7 @@ test('os cookies vão numa cópia só do dono, e são largados quando atrapalham
   const original = join(mkdtempSync(join(tmpdir(), 'quorbel-cookies-')), 'cookies.txt');
   writeFileSync(original, 'segredo', { mode: 0o644 });
   const { youtube, temporaria, pedidos, linhas } = abrir({ cookies: original });
-  const copia = join(temporaria, 'quorbel-musica-cookies.txt');
+  const copia = lugarTemporario('quorbel-musica-cookies', temporaria);
   expect([statSync(copia).mode & 0o777, readFileSync(copia, 'utf8')]).toEqual([0o600, 'segredo']);
   const comCookies = () => pedidos.splice(0).map((pedido) => pedido.includes(copia));
   const ouvir = async (texto: string) => youtube.preparar((await youtube.buscar(texto)).faixas[0] as Faixa);
@@ -163,11 +165,49 @@ test('os cookies vão numa cópia só do dono, e são largados quando atrapalham
 
   // Quem já não os configura não os deixa para trás.
   const sem = abrir();
-  const deixados = join(sem.temporaria, 'quorbel-musica-cookies.txt');
+  const deixados = lugarTemporario('quorbel-musica-cookies', sem.temporaria);
   writeFileSync(deixados, 'segredo');
   criarYoutube({ binario: YTDLP, temporaria: sem.temporaria, espaco: new Espaco(), log: () => {} });
   expect(existsSync(deixados)).toBe(false);
   rmSync(join(original, '..'), { recursive: true });
+});
+
+test('os cookies só servem a um vídeo: as listas e as páginas da conta deles não são de ninguém mais', async () => {
+  const cookies = join(mkdtempSync(join(tmpdir(), 'quorbel-cookies-')), 'cookies.txt');
+  writeFileSync(cookies, 'segredo');
+  onTestFinished(() => rmSync(join(cookies, '..'), { recursive: true }));
+  const { youtube, pedidos } = abrir({ cookies });
+  const site = 'https://www.youtube.com';
+  const video = `${site}/watch?v=abcdefgh-1s`;
+  const casos: [pedido: string, buscado: string, comCookies: boolean][] = [
+    ['canção 1s', 'ytsearch1:canção 1s', true],
+    [video, video, true],
+    // O endereço é refeito: nada do que veio com ele escolhe outra coisa.
+    [`${video}&list=WL&v=outro`, video, true],
+    ['https://youtu.be/abcdefgh-1s?list=LL', video, true],
+    ...['/playlist?list=LL', '/feed/history', '/watch?list=WL', '/watch?v=x&list=WL', '/@alguem'].map(
+      (pagina): [string, string, boolean] => [site + pagina, site + pagina, false],
+    ),
+  ];
+  await youtube.buscar('a primeira');
+  for (const [pedido, buscado, comCookies] of casos) {
+    pedidos.splice(0);
+    for (const faixa of (await youtube.buscar(pedido)).faixas) youtube.descartar(faixa);
+    expect([pedidos[0]?.at(-1), pedidos[0]?.includes('--cookies')], pedido).toEqual([buscado, comCookies]);
+  }
+});
+
+test('quem desiste de uma busca não ocupa mais o lugar dela, nem na fila', async () => {
+  const { youtube, vivos } = abrir({ espaco: new Espaco({ maxRodadas: 1 }) });
+  const desistencia = new AbortController();
+  const buscas = ['mudo', 'https://www.youtube.com/playlist?list=x'].map((pedido) =>
+    youtube.buscar(pedido, desistencia.signal).catch(({ message }: Error) => message),
+  );
+  await expect.poll(vivos).toBeGreaterThan(0);
+  desistencia.abort();
+  expect(await Promise.all(buscas)).toEqual(['cancelado', 'cancelado']);
+  await expect.poll(vivos).toBe(0);
+  expect((await youtube.buscar('x 1s')).faixas).toHaveLength(1);
 });
 
 test('um yt-dlp que emudece acaba no prazo, com tudo o que ele abriu', async () => {
@@ -226,7 +266,16 @@ test('o que não cabe no disco tira quem demora a tocar, e depois é recusado', 
   espaco.demoradas = () => [];
   const [grande, lenta] = await Promise.all([achar('tres 2s'), achar('lento 1s')]);
   await youtube.preparar(grande);
-  await expect(youtube.preparar(lenta)).rejects.toThrow('Esse vídeo é grande demais.');
+  await expect(youtube.preparar(lenta)).rejects.toThrow(DISCO_CHEIO);
+});
+
+test('no disco do banco, a música deixa livre o que é dele; num disco só seu, não se cala', async () => {
+  const reservaBytes = 2 ** 60;
+  const aoLado = abrir({ espaco: new Espaco({ doBanco: { pasta: tmpdir(), reservaBytes } }) });
+  expect(aoLado.espaco.cabe()).toBe(false);
+  await expect(aoLado.youtube.buscar('x 1s')).rejects.toThrow(DISCO_CHEIO);
+  const longe = abrir({ espaco: new Espaco({ doBanco: { pasta: '/proc', reservaBytes } }) });
+  expect(longe.espaco.cabe()).toBe(true);
 });
 
 test('a pasta de um servidor que ainda toca fica; a de um que acabou some', async () => {

@@ -1,6 +1,5 @@
 import type { spawn } from 'node:child_process';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Log } from '../../shared/log.ts';
 import { ehRegistro, lista } from '../../shared/protocolo/campos.ts';
 import { cortar } from '../../shared/regras/texto.ts';
@@ -9,8 +8,9 @@ import { BUSCA, enderecoDoVideo, lerDados, MAX_DURACAO_S, type Programa, rodar }
 import { Download } from './download.ts';
 import { mensagemDeErro, SEM_YTDLP } from './erros.ts';
 import type { Espaco } from './espaco.ts';
-import { descartar, type Faixa, faixaDe } from './faixas.ts';
+import { CANCELADO, descartar, type Faixa, faixaDe } from './faixas.ts';
 import { conhecerYtdlp } from './programa.ts';
+import { lugarTemporario } from './temporario.ts';
 import { interpretar } from './textos.ts';
 
 const PRAZO_DA_LISTA_MS = 30_000;
@@ -35,7 +35,7 @@ export interface Achado {
 
 /** O YouTube, pelo yt-dlp do servidor. Toda falha tem o texto que se mostra a quem pediu. */
 export interface Youtube {
-  buscar(texto: string): Promise<Achado>;
+  buscar(texto: string, desistencia?: AbortSignal): Promise<Achado>;
   /** O caminho do som da faixa, que começa a ser baixado se ainda não foi. */
   preparar(faixa: Faixa): Promise<string>;
   descartar(faixa: Faixa | null | undefined): void;
@@ -60,15 +60,24 @@ export function criarYoutube({
   log,
   lancar,
 }: Opcoes): Youtube {
-  const pasta = espaco.abrirPasta(join(temporaria, 'quorbel-musica'));
+  const pasta = espaco.abrirPasta(lugarTemporario('quorbel-musica', temporaria));
   const ytdlp = conhecerYtdlp({ binario, cookies, temporaria, log, lancar });
   const baixar = (consulta: string, soDados = false) =>
     new Download({ ytdlp, pasta, espaco, log }, { consulta, soDados });
 
-  async function listar(url: string): Promise<Achado> {
-    const base = await ytdlp.argumentos(true);
+  async function listar(url: string, desistencia?: AbortSignal): Promise<Achado> {
     let matar = () => {};
-    const vez = { cancelar: () => matar() };
+    let cancelada = false;
+    const vez = {
+      cancelar() {
+        cancelada = true;
+        matar();
+        espaco.sair(vez);
+      },
+    };
+    desistencia?.addEventListener('abort', vez.cancelar, { once: true });
+    // Com os cookies, as listas privadas da conta deles se abririam a qualquer um.
+    const base = await ytdlp.argumentos(false);
     await espaco.entrar(vez);
     let saida = '';
     const argumentos = [...base, '--flat-playlist', '-J', '--playlist-end', String(MAX_PLAYLIST), '--', url];
@@ -80,9 +89,11 @@ export function criarYoutube({
     });
     matar = rodada.matar;
     const prazo = setTimeout(matar, PRAZO_DA_LISTA_MS).unref();
+    if (cancelada) matar();
     const fim = await rodada.fim;
     clearTimeout(prazo);
     espaco.sair(vez);
+    if (cancelada) throw new Error(CANCELADO);
 
     if (fim.naoAbriu) throw new Error(SEM_YTDLP);
     const documento = fim.status === 0 ? lerDados(saida) : null;
@@ -96,13 +107,14 @@ export function criarYoutube({
   }
 
   return {
-    async buscar(texto) {
+    async buscar(texto, desistencia) {
       const pedido = interpretar(texto);
       if (pedido.tipo === 'invalido') throw new Error(pedido.erro);
-      if (pedido.tipo === 'link' && pedido.playlist) return listar(pedido.url);
+      if (pedido.tipo === 'link' && pedido.playlist) return listar(pedido.url, desistencia);
       // Sem lugar para mais um download, o som vem quando a vez da faixa chegar.
       const soDados = espaco.cheio;
       const download = baixar(pedido.tipo === 'link' ? pedido.url : BUSCA + pedido.termo, soDados);
+      desistencia?.addEventListener('abort', () => download.cancelar(), { once: true });
       const faixa = await download.dados;
       return { faixas: [{ ...faixa, download: soDados ? null : download }] };
     },

@@ -7,6 +7,7 @@ import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
 import * as bot from '../../shared/bot-musica.ts';
 import { Midia } from '../../shared/midia.ts';
 import { subirApi } from '../../testes/api.ts';
+import { png } from '../../testes/fotos.ts';
 import { subirProxy, temNginx } from '../../testes/proxy.ts';
 import { PARTE_MAX } from '../arquivos/receber.ts';
 import { garantirFotoDoBot } from '../musica/foto.ts';
@@ -31,7 +32,7 @@ const entrarNaSala = (quem: string) =>
     .prepare("INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)")
     .run(salaId, quem);
 
-const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
+const PNG = png(8, 8);
 const temporarios = () => readdirSync(join(api.pasta, 'anexos', '.tmp'));
 
 /** Um envio inteiro que ainda está no meio do caminho. */

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Publicacao } from '../../shared/protocolo/comunidade.ts';
 import { subirApi } from '../../testes/api.ts';
+import { png } from '../../testes/fotos.ts';
 
 type Pessoa = ReturnType<Awaited<ReturnType<typeof subirApi>>['pessoa']>;
 
@@ -16,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => api.fechar());
 
-const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(100, 7)]);
+const PNG = png(8, 8);
 const comoPng = { 'content-type': 'image/png' };
 const fotos = () => readdirSync(join(api.pasta, 'midia', 'post'));
 const temporarios = () => readdirSync(join(api.pasta, 'midia', '.tmp'));

@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => api.fechar());
 
-const GIF = Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(50)]);
+const GIF = Buffer.concat([Buffer.from('GIF89a\x08\0\x08\0'), Buffer.alloc(50)]);
 
 test('quem cuida da sala põe e tira figurinhas, e só os membros as veem', async () => {
   const [dona, membro, fora] = ['dona', 'membro', 'fora'].map((id) => api.pessoa(id)) as [

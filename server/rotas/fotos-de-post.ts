@@ -13,13 +13,13 @@ const SEM_PUBLICACAO = 'Publicação não encontrada.';
 
 /** A foto do mural põe a publicação no ar; a original vem depois, uma vez, e só quem a abre a recebe. */
 const FOTOS = [
-  { foto: 'foto', qual: 'imagem', esperando: 'esperandoFoto', anexar: 'anexarFoto', pixels: PIXELS_MAX.aVista },
+  { foto: 'foto', qual: 'imagem', esperando: 'esperandoFoto', anexar: 'anexarFoto', limite: PIXELS_MAX.aVista },
   {
     foto: 'original',
     qual: 'original',
     esperando: 'esperandoOriginal',
     anexar: 'anexarOriginal',
-    pixels: PIXELS_MAX.aberta,
+    limite: PIXELS_MAX.aberta,
   },
 ] as const;
 
@@ -30,12 +30,12 @@ export function ligarFotosDePost(contexto: Contexto): void {
   const { daConta } = quadro;
   const cabe = (bytes: number) => midia.pasta.cabe(bytes);
 
-  for (const { foto, qual, esperando, anexar, pixels } of FOTOS) {
+  for (const { foto, qual, esperando, anexar, limite } of FOTOS) {
     const lugarPara = (usuarioId: string, temporario: string) =>
       publicacoes.lugar(qual, usuarioId, midia.pasta.chegandoDe(usuarioId, temporario));
 
     const adotar = (req: Request, postId: number, usuarioId: string, limpo: ArquivoLimpo) =>
-      responder(midia.guardarFotoDePost(limpo, req.get('content-type'), pixels), 400, ({ caminho }) => {
+      responder(midia.guardarFotoDePost(limpo, req.get('content-type'), limite), 400, ({ caminho }) => {
         const anexada = publicacoes[anexar](postId, usuarioId, caminho, limpo.bytes);
         if (!anexada.ok) midia.remover(caminho);
         return responder(anexada, 404, ({ post }) => ({ post }));
@@ -51,7 +51,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
       if (!cabe(anunciados)) return recusarNoMeio(req, res, 507, DISCO_CHEIO);
       let recusa: string | null = null;
       const confere = () => {
-        recusa = midia.recusaDoComeco(caminho, req.get('content-type'), pixels);
+        recusa = midia.recusaDoComeco(caminho, req.get('content-type'), limite);
         return recusa === null;
       };
       try {
@@ -79,7 +79,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
         lugar: (temporario) => lugarPara(conta.id, temporario),
         cabe,
         recusa: publicacoes[esperando](postId, conta.id) ? null : SEM_PUBLICACAO,
-        confere: (temporario) => midia.recusaDoComeco(temporario, req.get('content-type'), pixels),
+        confere: (temporario) => midia.recusaDoComeco(temporario, req.get('content-type'), limite),
         concluir: (limpo) => adotar(req, postId, conta.id, limpo),
       });
       return recebido as Resposta | RespostaDaRota<'POST /comunidade/posts/:id/foto/partes'>;

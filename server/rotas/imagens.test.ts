@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
-import { jpeg, LUGAR, png, segmento } from '../../testes/fotos.ts';
+import { blocoPng, jpeg, LUGAR, png, segmento } from '../../testes/fotos.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 let ana: ReturnType<typeof api.pessoa>;
@@ -27,21 +27,25 @@ const publicar = async () =>
   `/comunidade/posts/${((await ana.pedir('POST', '/comunidade/posts', { comFoto: true })).corpo.post as { id: number }).id}`;
 
 const IMENSA = png(14_000, 14_000);
+const animada = (largura: number, altura: number) => png(largura, altura, blocoPng('acTL', '\0\0\0\x02\0\0\0\0'));
 
 test('por leve que seja o arquivo, uma imagem imensa não entra onde todos a veriam', async () => {
-  const casos: [string, string][] = [
-    ['/perfil/avatar', 'usuario'],
-    ['/perfil/capa', 'usuario'],
-    [`/salas/${salaId}/icone`, 'sala'],
-    [`/salas/${salaId}/figurinhas`, 'figurinha'],
-    ['/admin/loja/arte', 'arte'],
-    ['/admin/loja/arte/partes', 'arte'],
-    [`${await publicar()}/foto`, 'post'],
-    [`${await publicar()}/foto/partes`, 'post'],
+  const uma = 'Imagem animada grande demais (máximo 1 megapixel).';
+  const quatro = 'Imagem animada grande demais (máximo 4 megapixels).';
+  const casos: [string, string, string][] = [
+    ['/perfil/avatar', 'usuario', uma],
+    ['/perfil/capa', 'usuario', quatro],
+    [`/salas/${salaId}/icone`, 'sala', uma],
+    [`/salas/${salaId}/figurinhas`, 'figurinha', uma],
+    ['/admin/loja/arte', 'arte', uma],
+    ['/admin/loja/arte/partes', 'arte', uma],
+    [`${await publicar()}/foto`, 'post', quatro],
+    [`${await publicar()}/foto/partes`, 'post', quatro],
   ];
-  for (const [caminho, aceita] of casos) {
+  for (const [caminho, aceita, animadaDemais] of casos) {
     expect(await mandar(caminho, IMENSA), caminho).toEqual({ erro: 'Imagem grande demais (máximo 16 megapixels).' });
-    expect(await mandar(caminho, png(4000, 3000)), caminho).toHaveProperty(aceita);
+    expect(await mandar(caminho, animada(2049, 2048)), caminho).toEqual({ erro: animadaDemais });
+    expect(await mandar(caminho, animada(1024, 1024)), caminho).toHaveProperty(aceita);
   }
 });
 
@@ -54,6 +58,14 @@ test('a foto de um celular de 200 megapixels se baixa na conversa, e na publica�
   const anexo = (await noChat(imensa)) as { id: string };
   expect(anexo).toMatchObject({ nome: 'foto.png', tipo: 'application/octet-stream', categoria: 'arquivo' });
   expect(await noChat(comum)).toMatchObject({ tipo: 'image/jpeg' });
+  for (const [foto, tipo] of [
+    [animada(2048, 2048), 'image/png'],
+    [animada(2049, 2048), 'application/octet-stream'],
+    // De que tamanho ela é, ninguém sabe.
+    [png(9, 9).fill('x', 12, 16), 'application/octet-stream'],
+  ] as const) {
+    expect((await mandar(`/salas/${salaId}/anexos`, foto)).anexo).toMatchObject({ tipo });
+  }
   // Encaminhada, ela não volta a ser uma imagem.
   const copia = await api.anexos.copiarPara(api.anexos.buscar(anexo.id), salaId, 'ana');
   expect(copia).toMatchObject({ anexo: { categoria: 'arquivo' } });

@@ -1,10 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
 import { type Cliente, criarSala } from '../../testes/tempo-real.ts';
+import { lugarTemporario } from '../musica/temporario.ts';
 
 const MUSICA_YTDLP = join(import.meta.dirname, '..', '..', 'testes', 'yt-dlp.mjs');
 const BOT = 'bot-musica';
@@ -119,11 +119,11 @@ test('o aplicativo de alguém busca a música e manda o som, e o servidor a busc
   naBia.socket.emit('musica:dados', { pedido, dados: { id: 'ghijkl', title: 'Sol' } });
   expect(await outra).toEqual({ ok: true });
   // O servidor está de pé há dias, e o sistema limpou a pasta temporária.
-  rmSync(join(tmpdir(), 'quorbel-musica-apps', String(process.pid)), { recursive: true });
+  rmSync(join(lugarTemporario('quorbel-musica-apps'), String(process.pid)), { recursive: true });
   const som = execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=d=60', '-f', 'ogg', '-']);
   expect((await parte(bia, '0', som.subarray(0, 1000))).corpo).toEqual({ recebido: 1000 });
   expect((await parte(bia, '1000', som.subarray(1000), '1')).corpo).toEqual({ ok: true });
-  const guardado = join(tmpdir(), 'quorbel-musica-apps', String(process.pid), `${pedido}.audio`);
+  const guardado = join(lugarTemporario('quorbel-musica-apps'), String(process.pid), `${pedido}.audio`);
   expect(readFileSync(guardado)).toEqual(som);
   await naAna.ouviu();
   await escrever(naAna, '/skip');

@@ -5,7 +5,7 @@ import type { Banco } from '../db/banco.ts';
 import type { ArquivoLimpo } from '../formatos/index.ts';
 import { texto } from '../protocolo/campos.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
-import { PIXELS_MAX } from '../regras/imagens.ts';
+import { PIXELS_MAX, pesaDemais } from '../regras/imagens.ts';
 import { cortar } from '../regras/texto.ts';
 import { type Categoria, categoria, GENERICO, normalizarTipo, resolverTipo, TIPOS } from './tipos.ts';
 
@@ -155,7 +155,7 @@ export class Anexos {
 
   /** Fica com um envio que já está inteiro no disco. Recusado, o temporário vai embora. */
   guardarArquivo(recebido: ArquivoRecebido): Resultado<{ anexo: Anexo }> {
-    const { salaId, usuarioId, nome, tipoBruto, temporario, bytes: tamanho, pixels } = recebido;
+    const { salaId, usuarioId, nome, tipoBruto, temporario, bytes: tamanho } = recebido;
     let anexo: Anexo | undefined;
     try {
       let cabeca: Buffer;
@@ -165,8 +165,11 @@ export class Anexos {
         return falha('Não consegui receber o arquivo.');
       }
       if (tamanho === 0) return falha('Arquivo vazio.');
-      // Uma imagem que pesaria demais em quem só passa pela conversa se baixa, como um arquivo qualquer.
-      const tipo = pixels > PIXELS_MAX.aberta ? GENERICO : resolverTipo(normalizarTipo(tipoBruto), nome, cabeca);
+      const provado = resolverTipo(normalizarTipo(tipoBruto), nome, cabeca);
+      // Uma imagem que pesaria demais em quem só passa pela conversa se baixa, como um arquivo qualquer. Outra, de que
+      // nem se sabe o tamanho, também.
+      const semTamanho = provado.startsWith('image/') && recebido.pixels === 0;
+      const tipo = semTamanho || pesaDemais(recebido, PIXELS_MAX.aberta) ? GENERICO : provado;
       const registro = this.registrar({ salaId, usuarioId, nome, tipo, tamanho });
       if (!registro.ok) return registro;
       anexo = registro.anexo;

@@ -21,16 +21,19 @@ const pedaco = (nome: string, conteudo: string) =>
 const webp = (...pedacos: string[]) => `RIFF${doMenor(pedacos.join('').length + 4)}WEBP${pedacos.join('')}`;
 const caixa = (nome: string, ...dentro: string[]) => `${numero(dentro.join('').length + 8)}${nome}${dentro.join('')}`;
 
-/** Uma foto HEIC com um item de anotações, que está no fim do arquivo. */
+const FOTO_HEIC = caixa('ftyp', 'heic\0\0\0\0');
+/** O índice de uma foto HEIC com um item de anotações, em tantos trechos do arquivo. */
+const indice = (...trechos: [de: number, bytes: number][]) =>
+  caixa(
+    'meta',
+    '\0\0\0\0',
+    caixa('iinf', '\0\0\0\0\0\x01', caixa('infe', '\x02\0\0\0\0\x07\0\0Exif\0')),
+    caixa('iloc', '\0\0\0\0\x44\0\0\x01\0\x07\0\0', numero(trechos.length, 2), ...trechos.flat().map((n) => numero(n))),
+  );
+
+/** As anotações estão no fim do arquivo. */
 function heic(): string {
-  const ate = (posicao: number) =>
-    caixa('ftyp', 'heic\0\0\0\0') +
-    caixa(
-      'meta',
-      '\0\0\0\0',
-      caixa('iinf', '\0\0\0\0\0\x01', caixa('infe', '\x02\0\0\0\0\x07\0\0Exif\0')),
-      caixa('iloc', '\0\0\0\0\x44\0\0\x01\0\x07\0\0\0\x01', numero(posicao), numero(LUGAR.length)),
-    );
+  const ate = (posicao: number) => FOTO_HEIC + indice([posicao, LUGAR.length]);
   const inicio = ate(0).length + 8 + 'imagem'.length;
   return ate(inicio) + caixa('mdat', 'imagem', LUGAR, 'imagem');
 }
@@ -85,14 +88,14 @@ const CASOS: Record<string, [Buffer, number, string[]]> = {
         pedaco('VP8X', `\x1e\0\0\0${doMenor(299, 3)}${doMenor(199, 3)}`),
         pedaco('ICCP', 'cores'),
         pedaco('ANIM', 'voltas'),
-        pedaco('ANMF', 'quadro'),
+        pedaco('ANMF', '\0'.repeat(16) + pedaco('ALPH', 'quadro')),
         pedaco('EXIF', EXIF),
         pedaco('XMP ', XMP),
       ),
       LUGAR,
     ),
     60_000,
-    ['ICCP\x05\0\0\0cores', 'ANIM\x06\0\0\0voltas', 'ANMF\x06\0\0\0quadro', 'MM\0*'],
+    ['ICCP\x05\0\0\0cores', 'ANIM\x06\0\0\0voltas', 'ALPH\x06\0\0\0quadro', 'MM\0*'],
   ],
   'WebP com perda': [
     latim(webp(pedaco('VP8 ', `\0\0\0\x9d\x01\x2a${doMenor(300, 2)}${doMenor(200, 2)}`), pedaco('XMP ', XMP))),
@@ -137,13 +140,20 @@ const CASOS: Record<string, [Buffer, number, string[]]> = {
 test.each(Object.entries(CASOS))('%s: sai o lugar, e a imagem fica', async (_nome, [antes, pixels, ficam]) => {
   const temporario = join(pasta, 'foto');
   writeFileSync(temporario, antes);
-  expect(await limparArquivo(temporario)).toEqual({ temporario, bytes: antes.length, pixels });
+  expect(await limparArquivo(temporario)).toMatchObject({ bytes: antes.length, pixels });
   const depois = readFileSync(temporario);
   for (const trecho of ficam) expect(depois.includes(trecho, 0, 'latin1'), trecho).toBe(true);
   expect([depois.length, depois.includes(LUGAR)]).toEqual([antes.length, false]);
 
   const naMemoria = Buffer.from(antes);
-  expect([limparConteudo(naMemoria), naMemoria.equals(depois)]).toEqual([pixels, true]);
+  expect([limparConteudo(naMemoria).pixels, naMemoria.equals(depois)]).toEqual([pixels, true]);
   // Limpar de novo não tira mais nada, nem a orientação.
-  expect([limparConteudo(naMemoria), naMemoria.equals(depois)]).toEqual([pixels, true]);
+  expect([limparConteudo(naMemoria).pixels, naMemoria.equals(depois)]).toEqual([pixels, true]);
+});
+
+test('um arquivo feito para o servidor saltar de um lado ao outro dele não acaba de se ler', async () => {
+  const temporario = join(pasta, 'saltos');
+  const saltos = Array.from({ length: 8000 }, (_, i): [number, number] => [i % 2 ? 900_000 + i : 100_000 + i, 1]);
+  writeFileSync(temporario, latim(FOTO_HEIC, indice(...saltos), 'x'.repeat(1_000_000)));
+  expect(await limparArquivo(temporario)).toMatchObject({ pixels: Number.POSITIVE_INFINITY });
 });

@@ -1,3 +1,4 @@
+import type { Medidas } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
 
 const [EXTENSAO, QUADRO, FIM] = [0x21, 0x2c, 0x3b];
@@ -17,7 +18,7 @@ function* pedacos(de: number, { apagando = false } = {}): Percurso<number> {
     let visto = 0;
     do {
       const tamanho = bytes[visto] ?? 0;
-      if (apagando) bytes.fill(0, visto + 1, visto + 1 + tamanho);
+      if (apagando) bytes.subarray(visto + 1, visto + 1 + tamanho).fill(0);
       visto += 1 + tamanho;
       if (tamanho === 0) return em + visto;
     } while (visto + PEDACO_MAX <= bytes.length);
@@ -25,15 +26,17 @@ function* pedacos(de: number, { apagando = false } = {}): Percurso<number> {
   }
 }
 
-/** Responde quantos pixels a imagem tem, com os quadros que passam das bordas. */
-export function* limparGif(): Percurso<number> {
+/** Os quadros que passam das bordas também contam. */
+export function* limparGif(): Percurso<Medidas> {
   const cabeca = yield { de: 0, minimo: 13 };
-  if (cabeca.length < 13) return 0;
+  if (cabeca.length < 13) return { pixels: 0, mexe: false };
   let [largura, altura] = [cabeca.readUInt16LE(6), cabeca.readUInt16LE(8)];
+  let quadros = 0;
   for (let em = 13 + tabelaDeCores(cabeca.readUInt8(10)); ; ) {
     const bytes = yield { de: em, minimo: 14 };
     const tipo = bytes[0];
     if (tipo === QUADRO && bytes.length >= 10) {
+      quadros++;
       largura = Math.max(largura, bytes.readUInt16LE(1) + bytes.readUInt16LE(5));
       altura = Math.max(altura, bytes.readUInt16LE(3) + bytes.readUInt16LE(7));
       // Entre as cores e os pontos há um byte, o tamanho dos códigos.
@@ -45,7 +48,7 @@ export function* limparGif(): Percurso<number> {
       em = yield* pedacos(em + 2, { apagando });
     } else {
       if (tipo === FIM) yield* apagar(em + 1);
-      return largura * altura;
+      return { pixels: largura * altura, mexe: quadros > 1 };
     }
   }
 }

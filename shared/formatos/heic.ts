@@ -72,16 +72,17 @@ function anotacoesDe(indice: Buffer): Trecho[] {
 
 /** As fotos de iPhones. Para que lado elas se viram não está nas anotações. */
 export function* limparHeic(tamanho: number): Percurso {
-  for (let caixa = yield* caixaEm(0, tamanho); caixa; caixa = yield* caixaEm(caixa.ate, tamanho)) {
-    const doIndice = caixa.ate - caixa.de;
-    if (caixa.nome !== 'meta' || doIndice > JANELA) continue;
-    const indice = Buffer.from((yield { de: caixa.de, minimo: doIndice }).subarray(0, doIndice));
-    let apagados = 0;
-    for (const { de, ate } of anotacoesDe(indice)) {
-      apagados += ate - de;
-      // Trechos que se repetem fariam escrever o arquivo inteiro milhares de vezes.
-      if (apagados > tamanho) return;
-      yield* apagar(de, ate);
-    }
+  let caixa = yield* caixaEm(0, tamanho);
+  // O índice é um só.
+  while (caixa && caixa.nome !== 'meta') caixa = yield* caixaEm(caixa.ate, tamanho);
+  const doIndice = caixa ? caixa.ate - caixa.de : 0;
+  if (!caixa || doIndice > JANELA) return;
+  const indice = Buffer.from((yield { de: caixa.de, minimo: doIndice }).subarray(0, doIndice));
+  let apagados = 0;
+  for (const { de, ate } of anotacoesDe(indice)) {
+    apagados += ate - de;
+    // Trechos que se repetem fariam escrever o arquivo inteiro milhares de vezes.
+    if (apagados > tamanho) return;
+    yield* apagar(de, ate);
   }
 }

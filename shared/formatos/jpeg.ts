@@ -1,4 +1,5 @@
 import { soOrientacao } from './exif.ts';
+import type { Medidas } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
 
 const FIM_DA_IMAGEM = 0xd9;
@@ -29,23 +30,23 @@ function* proximaMarca(de: number): Percurso<{ marca: number; em: number } | nul
   }
 }
 
-/** Responde quantos pixels a imagem tem. */
-export function* limparJpeg(): Percurso<number> {
+export function* limparJpeg(): Percurso<Medidas> {
   let pixels = 0;
   let fim = 0;
   for (;;) {
     const achada = yield* proximaMarca(fim);
-    if (!achada) return pixels;
+    if (!achada) return { pixels, mexe: false };
     const { marca, em } = achada;
     if (marca === FIM_DA_IMAGEM) {
       // Celulares põem depois da foto um vídeo dela, ou outra foto, com anotações próprias.
       yield* apagar(em);
-      return pixels;
+      return { pixels, mexe: false };
     }
     const minimo = 2 + 'ICC_PROFILE\0'.length;
     const bytes = yield { de: em, minimo };
-    if (bytes.length < minimo || bytes.readUInt16BE(0) < 2) return pixels;
-    fim = em + bytes.readUInt16BE(0);
+    if (bytes.length < minimo) return { pixels, mexe: false };
+    // O tamanho conta a si mesmo. Um que diz menos que isso, os navegadores passam por cima dele.
+    fim = em + Math.max(2, bytes.readUInt16BE(0));
     if (ehQuadro(marca)) pixels = Math.max(pixels, bytes.readUInt16BE(3) * bytes.readUInt16BE(5));
     if (!ehAnotacao(marca)) continue;
     const comecaCom = (nome: string) => bytes.toString('latin1', 2, 2 + nome.length) === nome;

@@ -20,9 +20,18 @@ export function naMemoria<T>(percurso: Percurso<T>, conteudo: Buffer): T {
   return passo.value;
 }
 
-/** Uma janela de cada vez: por maior que o arquivo seja, os outros são atendidos no meio. */
-export async function noDisco<T>(percurso: Percurso<T>, caminho: string): Promise<T> {
+/** Quem anda para a frente passa poucas vezes por cada pedaço do arquivo. Um feito para isso saltaria por minutos. */
+const PASSAGENS_MAX = 4;
+const SALTOS_MAX = 100;
+
+/**
+ * Uma janela de cada vez: por maior que o arquivo seja, os outros são atendidos no meio. Responde nada quando o caminho
+ * é comprido demais para ele.
+ */
+export async function noDisco<T>(percurso: Percurso<T>, caminho: string): Promise<T | null> {
   const arquivo = await open(caminho, 'r+');
+  const { size } = await arquivo.stat();
+  let janelas = SALTOS_MAX + (PASSAGENS_MAX * size) / JANELA;
   const janela = Buffer.allocUnsafe(JANELA);
   let [inicio, lidos, mudou] = [0, 0, false];
   const gravar = async () => {
@@ -33,8 +42,9 @@ export async function noDisco<T>(percurso: Percurso<T>, caminho: string): Promis
     let passo = percurso.next();
     while (!passo.done) {
       const { de, minimo, muda = false } = passo.value;
-      if (de < inicio || de + minimo > inicio + lidos) {
+      if (de < inicio || Math.min(de + minimo, size) > inicio + lidos) {
         await gravar();
+        if (--janelas < 0) return null;
         inicio = de;
         lidos = (await arquivo.read(janela, 0, JANELA, de)).bytesRead;
       }

@@ -1,4 +1,5 @@
 import { soOrientacao } from './exif.ts';
+import type { Medidas } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
 
 const ASSINATURA = 8;
@@ -30,21 +31,22 @@ function* conferirDeNovo(de: number, ate: number): Percurso {
   if (conferencia.length >= DEPOIS) conferencia.writeInt32BE(~resto);
 }
 
-/** Responde quantos pixels a imagem tem. */
-export function* limparPng(): Percurso<number> {
+export function* limparPng(): Percurso<Medidas> {
   let pixels = 0;
+  let mexe = false;
   for (let em = ASSINATURA; ; ) {
     const bloco = yield { de: em, minimo: 16 };
-    if (bloco.length < ANTES + DEPOIS) return pixels;
+    if (bloco.length < ANTES + DEPOIS) return { pixels, mexe };
     const nome = bloco.toString('latin1', 4, ANTES);
     const [de, ate] = [em + ANTES, em + ANTES + bloco.readUInt32BE(0)];
     em = ate + DEPOIS;
     if (nome === 'IHDR' && bloco.length >= 16)
       pixels = Math.max(pixels, bloco.readUInt32BE(8) * bloco.readUInt32BE(12));
+    if (nome === 'acTL') mexe ||= bloco.readUInt32BE(ANTES) > 1;
     if (nome === 'IEND') {
       // Há quem recorte uma imagem e deixe aqui o que cortou.
       yield* apagar(em);
-      return pixels;
+      return { pixels, mexe };
     }
     // Uma inicial minúscula diz que a imagem se mostra sem o bloco.
     if (!/^[a-z]/.test(nome) || FICAM.has(nome)) continue;

@@ -96,7 +96,7 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
   if (midia instanceof HTMLVideoElement) {
     // Só para mostrar o primeiro quadro de um vídeo imenso, o navegador ocupa meio gigabyte, por leve que seja o arquivo.
     midia.addEventListener('resize', () => {
-      if (midia.videoWidth * midia.videoHeight <= PIXELS_MAX.aVista) return;
+      if (midia.videoWidth * midia.videoHeight <= PIXELS_MAX.aVista.parada) return;
       midia.removeAttribute('src');
       midia.load();
       soBaixar();

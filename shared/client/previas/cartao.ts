@@ -13,7 +13,7 @@ const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
  */
 function imagemDeFora(endereco: string, classe: string | null, semImagem: () => void): HTMLImageElement {
   const conferir = () => {
-    if (imagem.naturalWidth * imagem.naturalHeight > PIXELS_MAX.aberta) semImagem();
+    if (imagem.naturalWidth * imagem.naturalHeight > PIXELS_MAX.aberta.parada) semImagem();
   };
   const imagem = el('img', {
     class: classe,
