@@ -152,9 +152,9 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
     avisarTransmissoes(salaId, canalId);
     const outro = camera ? undefined : amigos.outroDaDm(salaId, conta.id);
-    const de = outro && amigos.usuarioPublico(conta.id);
-    if (de && limites.podeInterromper('transmitir', conta.id, outro))
-      aoUsuario(outro, 'dm:transmissao', { salaId, de });
+    const pode = outro && limites.podeInterromper('transmitir', conta.id, outro);
+    const de = pode && amigos.usuarioPublico(conta.id);
+    if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
     return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
   });
 
