@@ -2,10 +2,11 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { montar } from './server/montagem.ts';
 import { ehPrograma } from './server/raiz.ts';
+import { guardarSoParaSi } from './server/so-para-si.ts';
 import { conectarRedis } from './server/tempo-real.ts';
 import { loadConfig } from './shared/config.ts';
 import { versao } from './shared/db/index.ts';
-import { criarLog, pilhaDe } from './shared/log.ts';
+import { criarLog, mensagemDe, pilhaDe } from './shared/log.ts';
 
 /** O tempo para os clientes saírem sozinhos, antes de a conexão cair. */
 const SAIDA_DOS_CLIENTES_MS = 1500;
@@ -18,7 +19,8 @@ export const log = criarLog(config.nodeEnv === 'production');
 const principal = ehPrograma(import.meta.url);
 let encerrando = false;
 
-const montagem = montar(config, log, () => encerrando);
+for (const aviso of config.avisos) log('warn', aviso);
+const montagem = comecar();
 export const { app, server, io, db, contas, salas, canais, voz, anexos, midia, exclusoes, transmissoes, amigos } =
   montagem;
 export const { correio, estatisticas, tempoReal } = montagem;
@@ -26,6 +28,19 @@ export const { correio, estatisticas, tempoReal } = montagem;
 // Um disco cheio, ou quem lia o log e se foi: perdem-se linhas, e o servidor continua.
 for (const saida of [process.stdout, process.stderr]) saida.on('error', () => {});
 process.on('unhandledRejection', (falha) => log('error', 'unhandledRejection', { err: pilhaDe(falha) }));
+
+function comecar() {
+  try {
+    if (principal) guardarSoParaSi(config.dbPath, log);
+    return montar(config, log, () => encerrando);
+  } catch (falha) {
+    if (!principal) throw falha;
+    // Com código, o erro é do sistema ou do SQLite; sem ele, é um defeito, que se acha pela pilha.
+    const err = falha instanceof Error && 'code' in falha ? mensagemDe(falha) : pilhaDe(falha);
+    log('error', `não consegui subir com o que DB_PATH aponta, ${config.dbPath}`, { err });
+    process.exit(1);
+  }
+}
 
 export async function listen(): Promise<Server> {
   await conectarRedis(io, config.redisUrl, log, tempoReal.aoPerderAvisos);

@@ -1,47 +1,21 @@
-import { spawn } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { RAIZ } from './construir.mjs';
-import { preparar } from './preparar.mjs';
 
-const desenvolvimento = process.argv.includes('--dev');
-let servidor = null;
-let reiniciar = false;
-let espera;
-
-function subir() {
-  servidor = spawn(process.execPath, ['--enable-source-maps', join(RAIZ, 'dist', 'server.js')], {
-    cwd: RAIZ,
-    stdio: 'inherit',
-  });
-  servidor.once('exit', (codigo, sinal) => {
-    servidor = null;
-    if (reiniciar) {
-      reiniciar = false;
-      subir();
-    } else if (!desenvolvimento) {
-      process.exit(codigo ?? (sinal ? 1 : 0));
-    }
-  });
+/**
+ * A preparação roda noutro processo, que ao terminar leva embora a memória das ferramentas dela. Depois este mesmo
+ * processo passa a ser o servidor: é a ele que os sinais chegam, e é dele o status com que tudo termina.
+ */
+async function servir() {
+  const { status } = spawnSync(process.execPath, [join(RAIZ, 'ferramentas', 'preparar.mjs')], { stdio: 'inherit' });
+  if (status !== 0) process.exit(status ?? 1);
+  const servidor = join(RAIZ, 'dist', 'server.js');
+  process.chdir(RAIZ);
+  process.setSourceMapsEnabled(true);
+  // O servidor só sobe sozinho quando ele é o programa, e não uma peça de outro.
+  process.argv[1] = servidor;
+  await import(pathToFileURL(servidor).href);
 }
 
-/** Várias construções terminam quase juntas: um reinício serve a todas. */
-function aoMudar() {
-  clearTimeout(espera);
-  espera = setTimeout(() => {
-    if (!servidor) return subir();
-    reiniciar = true;
-    servidor.kill('SIGTERM');
-  }, 150);
-}
-
-for (const sinal of ['SIGTERM', 'SIGINT']) {
-  process.on(sinal, () => {
-    reiniciar = false;
-    if (!servidor) process.exit(0);
-    servidor.once('exit', (codigo) => process.exit(codigo ?? 1));
-    servidor.kill(sinal);
-  });
-}
-
-await preparar(desenvolvimento ? { aoMudar } : undefined);
-if (!desenvolvimento) subir();
+await (process.argv.includes('--dev') ? import('./desenvolver.mjs') : servir());

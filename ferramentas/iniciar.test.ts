@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -20,13 +20,30 @@ function copiar(): string {
   return pasta;
 }
 
-test('SIGTERM a `npm start` encerra o servidor em ordem, e o npm espera por ele', async () => {
+/** O que roda na sessão de um processo, como foi chamado. */
+function noArCom(sessao: number | undefined): string[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    try {
+      const daSessao = /\) \S \d+ \d+ (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8'))?.[1];
+      const comando = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim();
+      return Number(daSessao) === sessao && comando ? comando : [];
+    } catch {
+      // Não é um processo, ou já não é.
+      return [];
+    }
+  });
+}
+
+test('`npm start` não deixa nada ao lado do servidor, e SIGTERM a ele o encerra em ordem', async () => {
   const pasta = copiar();
   // Um grupo só deles: se o teste falhar, o servidor que sobrar vai junto.
   const npm = spawn('npm', ['start'], {
     cwd: pasta,
     detached: true,
-    env: { PATH: process.env.PATH, HOME: pasta, PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db') },
+    env: {
+      ...{ PATH: process.env.PATH, HOME: pasta, PORT: '0', HOST: '127.0.0.1', DB_PATH: join(pasta, 'q.db') },
+      MUSICA_ATIVA: '0',
+    },
   });
   onTestFinished(() => {
     try {
@@ -40,6 +57,8 @@ test('SIGTERM a `npm start` encerra o servidor em ordem, e o npm espera por ele'
   for (const saida of [npm.stdout, npm.stderr]) saida.on('data', (parte) => (escrito += parte));
   const fim = new Promise((pronto) => npm.once('exit', (status, sinal) => pronto(sinal ?? status)));
   await expect.poll(() => escrito, { timeout: 60_000 }).toContain('ouvindo em');
+  // As ferramentas que construíram tudo pesam mais do que o servidor.
+  expect(noArCom(npm.pid)).toEqual([expect.stringMatching(/^npm/), 'node ferramentas/iniciar.mjs']);
   npm.kill('SIGTERM');
   expect(await fim).toBe(0);
   expect(escrito).toContain('[info] encerrado\n');

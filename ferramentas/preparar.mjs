@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { construir, RAIZ } from './construir.mjs';
 
 const MARCA = join(RAIZ, 'node_modules', '.quorbel-instalado');
@@ -36,3 +37,5 @@ export async function preparar(opcoes) {
   instalar();
   await construir(opcoes);
 }
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await preparar();

@@ -11,10 +11,10 @@ import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
 import { CotaDeTexto } from '../shared/cota-de-texto.ts';
-import { abrir } from '../shared/db/index.ts';
+import { abrir, escritoEm } from '../shared/db/index.ts';
 import { Doacoes } from '../shared/doacoes/index.ts';
 import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
-import { Estatisticas } from '../shared/estatisticas.ts';
+import { Estatisticas, ultimaHoraCerta } from '../shared/estatisticas.ts';
 import { Eventos } from '../shared/eventos/index.ts';
 import { Exclusoes } from '../shared/exclusoes.ts';
 import { Feedbacks } from '../shared/feedbacks.ts';
@@ -49,9 +49,11 @@ export interface DeFora {
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
 export function montar(config: Configuracao, log: Log, encerrando: () => boolean, { buscar, agora }: DeFora = {}) {
+  const ultimaEscrita = escritoEm(config.dbPath);
   const db = abrir(config.dbPath);
   const relogio = { now: agora };
-  const prazosValem = vigiarPrazos({ log, agora, dePe: agora });
+  const ultimaVez = ultimaHoraCerta(db) ?? ultimaEscrita;
+  const prazosValem = vigiarPrazos({ log, agora, dePe: agora, ultimaVez });
   const contas = new Contas(db, { ...relogio, prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });

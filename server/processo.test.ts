@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { Agent, get, request } from 'node:http';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -15,7 +15,33 @@ test('uma porta tomada ou um banco que não abre terminam o processo com status 
     new RegExp(`terminou com 1:[^]*\\[warn\\] porta ${dono.porta} já em uso — assumindo servidor ativo\n$`),
   );
   await dono.parar();
-  await expect(subirServidor({ DB_PATH: '/dev/null/q.db' })).rejects.toThrow('terminou com 1');
+  await expect(subirServidor({ DB_PATH: '/dev/null/q.db' })).rejects.toThrow(
+    /\[error\] não consegui subir com o que DB_PATH aponta, \/dev\/null\/q\.db {"err":"E[^\n\\]+"}\n$/,
+  );
+});
+
+test('o que o servidor guarda só ele lê, também numa pasta aberta a todos', async () => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-processo-'));
+  onTestFinished(() => rmSync(pasta, { recursive: true }));
+  chmodSync(pasta, 0o755);
+  const [nova, antiga] = [join(pasta, 'nova', 'q.db'), join(pasta, 'antiga.db')];
+  for (const DB_PATH of [nova, antiga]) {
+    const servidor = await subirServidor({ DB_PATH });
+    expect(servidor.log()).not.toContain('chmod');
+    await servidor.parar();
+  }
+  const abertos = readdirSync(pasta, { recursive: true, encoding: 'utf8' })
+    // O código das páginas qualquer um recebe.
+    .filter((nome) => !/^(nova.)?paginas/.test(nome) && statSync(join(pasta, nome)).mode & 0o077);
+  expect(abertos).toEqual([]);
+
+  // Um banco que já estava aberto pode estar assim para um backup.
+  chmodSync(antiga, 0o644);
+  const servidor = await subirServidor({ DB_PATH: antiga, PUBLIC_URL: 'x.test' });
+  expect(servidor.log()).toContain(`feche a pasta dele com chmod 700 ${pasta}\n`);
+  expect(servidor.log()).toContain('[warn] PUBLIC_URL precisa começar com https://');
+  expect(statSync(antiga).mode & 0o777).toBe(0o644);
+  await servidor.parar();
 });
 
 test('um Redis que aceita a conexão e não responde não segura a subida', async () => {

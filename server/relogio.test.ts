@@ -42,5 +42,16 @@ test('um relógio adiantado por alguns segundos não apaga nada, nem tira ningu�
   api.tempoReal.coletar();
   expect([(await ana.pedir('GET', '/auth/eu')).status, guardado()]).toEqual([200, antes]);
   expect(api.db.prepare('SELECT count(*) AS n FROM online_amostras').get()).toEqual({ n: 2 });
+
+  // Um servidor que já sobe adiantado não viu o relógio saltar.
+  adiantado = 40 * 24 * 3_600_000;
+  for (const vez of ['a primeira', 'outra, com o relógio ainda errado']) {
+    const seguinte = await subirApi({ DB_PATH: join(api.pasta, 'q.db') });
+    seguinte.tempoReal.coletar();
+    seguinte.estatisticas.amostrar();
+    // O envio que chegava morreu com o outro servidor.
+    expect(guardado().slice(0, 3), vez).toEqual(antes.slice(0, 3));
+    await seguinte.fechar();
+  }
   await api.fechar();
 });

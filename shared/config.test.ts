@@ -38,13 +38,40 @@ test('cada variável é lida pela regra do seu tipo, e vazio não é zero', () =
   ]);
 });
 
-test('a chave Pix guarda só os dígitos quando é feita deles', () => {
+test('o que está escrito e não serve é dito com o nome da variável, e o resto não se comenta', () => {
+  const certas = {
+    ...{ PORT: '0', CHAT_PER_SEC: '.5', MUSICA_ATIVA: ' off', SMTP_PORT: '', SOCKET_PATH: '/quorbel/socket.io' },
+    ...{ PUBLIC_URL: ' https://x.test/quorbel/ ', ALLOWED_ORIGINS: 'https://x.test, janela://app,null,*,' },
+    ...{ SMTP_HOST: 'smtp.x.test', TURN_URLS: 'turn:x.test,turns:x.test', TURN_SECRET: 's', PIX_CHAVE: 'eu@x.test' },
+  };
+  expect(loadConfig(certas).avisos).toEqual([]);
+  const erradas = {
+    ...{ PORT: '8080x', CHAT_PER_SEC: '1,5', TRUST_PROXY: 'sim', PUBLIC_URL: 'x.test', SOCKET_PATH: 'socket.io' },
+    ...{ ALLOWED_ORIGINS: 'https://x.test,y.test', PUSH_CONTATO: 'eu@x.test', MP_API_URL: 'x.test' },
+    ...{ PIX_CHAVE: `${'x'.repeat(71)}@x.test`, SMTP_HOST: 'smtp.x.test', SMTP_USER: 'eu', TURN_URLS: 'turn:x.test' },
+  };
+  const { avisos } = loadConfig(erradas);
+  const ditas = Object.keys(erradas).filter((nome) => avisos.some((aviso) => aviso.startsWith(`${nome} `)));
+  // O servidor de e-mail está certo: o que falta é a senha.
+  expect([avisos.length, ditas]).toEqual([11, Object.keys(erradas).filter((nome) => nome !== 'SMTP_HOST')]);
+  expect(avisos).toContain('PORT não é um número inteiro: fica valendo 8080');
+  expect(avisos).toContain('SMTP_USER não serve sem SMTP_PASS');
+});
+
+test('a chave Pix fica como os bancos a conhecem, e um celular não vira CPF', () => {
   const casos = {
     '123.456.789-09': '12345678909',
     // Colada de uma página, com um espaço que não quebra a linha.
     '12.345.678/0001-95\u00a0': '12345678000195',
-    '11\u00a098888-7777': '11988887777',
+    '11\u00a098888-7777': '+5511988887777',
+    '(55) 98888-7777': '+5555988887777',
+    '55 11 3888-7777': '+551138887777',
     '+55 (11) 98888-7777': '+5511988887777',
+    // O mesmo número é um CPF e um celular; e um que não é nenhum dos dois.
+    '119.888.877-63': '11988887763',
+    '(11) 98888-7763': '+5511988887763',
+    '123.456.789-00': '12345678900',
+    [`${'x'.repeat(71)}@x.test`]: '',
     ' eu2@x.test ': 'eu2@x.test',
     '123e4567-e12b-12d1-a456-426655440000': '123e4567-e12b-12d1-a456-426655440000',
   };

@@ -1,6 +1,7 @@
 /** A configuração do servidor: só variáveis de ambiente, e lê-la nunca falha. */
 
-type Ambiente = Readonly<Record<string, string | undefined>>;
+import { type Ambiente, conferirVariaveis } from './conferir-variaveis.ts';
+import { lerChave } from './pix.ts';
 
 export function parseList(texto: string | undefined): string[] {
   return (texto ?? '')
@@ -30,13 +31,6 @@ function parseRate(texto: string | undefined, padrao: number): number {
   return Number.isFinite(lido) && lido >= 0 ? lido : padrao;
 }
 
-/** Uma chave Pix de telefone ou documento guarda só os dígitos; e-mail e chave aleatória ficam como vieram. */
-function chavePix(texto: string): string {
-  const limpa = texto.trim();
-  if (!/^\+?[\d.\-/()\s]+$/.test(limpa)) return limpa;
-  return (limpa.startsWith('+') ? '+' : '') + limpa.replace(/\D/g, '');
-}
-
 const semBarraFinal = (endereco: string): string => endereco.replace(/\/+$/, '');
 
 const STUN_PADRAO = ['stun:stun.l.google.com:19302', 'stun:stun1.l.google.com:19302'];
@@ -44,13 +38,24 @@ const STUN_PADRAO = ['stun:stun.l.google.com:19302', 'stun:stun1.l.google.com:19
 export function loadConfig(env: Ambiente = process.env) {
   const texto = (nome: string, padrao = '') => env[nome] || padrao;
   const limpo = (nome: string) => texto(nome).trim();
-  const inteiro = (nome: string, padrao: number) => parseInteger(env[nome], padrao);
-  const taxa = (nome: string, padrao: number) => parseRate(env[nome], padrao);
-  const sim = (nome: string, padrao: boolean) => parseBool(env[nome], padrao);
+  const avisos = conferirVariaveis(env);
+  /** O que foi lido de uma variável. Quem a escreveu fica sabendo quando não é o que está nela. */
+  function conferido<T>(nome: string, lido: T, forma: RegExp, oQue: string): T {
+    if (limpo(nome) && !forma.test(limpo(nome))) avisos.push(`${nome} não é ${oQue}: fica valendo ${lido}`);
+    return lido;
+  }
+  const inteiro = (nome: string, padrao: number) =>
+    conferido(nome, parseInteger(env[nome], padrao), /^\d+$/, 'um número inteiro');
+  const taxa = (nome: string, padrao: number) =>
+    conferido(nome, parseRate(env[nome], padrao), /^(\d+\.?|\d*\.\d+)(e-?\d+)?$/i, 'um número, como 0.5');
+  const sim = (nome: string, padrao: boolean) =>
+    conferido(nome, Number(parseBool(env[nome], padrao)), /^([01]|true|false|yes|no|on|off)$/i, '1 nem 0') === 1;
   const stunUrls = parseList(env.STUN_URLS);
   const smtpPort = inteiro('SMTP_PORT', 587);
 
   return {
+    /** O que está escrito e não serve, para dizer ao subir. */
+    avisos,
     port: inteiro('PORT', 3000),
     host: texto('HOST', '0.0.0.0'),
     dbPath: texto('DB_PATH', './dados/quorbel.db'),
@@ -111,7 +116,7 @@ export function loadConfig(env: Ambiente = process.env) {
       pass: texto('SMTP_PASS'),
       from: texto('SMTP_FROM'),
     },
-    pix: { chave: chavePix(texto('PIX_CHAVE')), nome: texto('PIX_NOME'), cidade: texto('PIX_CIDADE', 'BRASIL') },
+    pix: { chave: lerChave(texto('PIX_CHAVE')), nome: texto('PIX_NOME'), cidade: texto('PIX_CIDADE', 'BRASIL') },
     mercadoPago: {
       accessToken: limpo('MP_ACCESS_TOKEN'),
       webhookSecret: limpo('MP_WEBHOOK_SECRET'),

@@ -9,6 +9,11 @@ const JANELA_MS = 5 * MINUTO_MS;
 const PONTO_24H_MS = 15 * MINUTO_MS;
 const GUARDAR_MS = 35 * DIA_MS;
 
+const HORA_CERTA = 'hora_certa';
+/** A última vez em que o servidor esteve no ar com um relógio que merecia confiança. */
+export const ultimaHoraCerta = (db: Banco): number | undefined =>
+  db.prepare<{ valor: number }>('SELECT valor FROM contadores WHERE chave = ?').get(HORA_CERTA)?.valor;
+
 /** Quem segue links sem ser gente não conta como download. */
 const ROBO = /bot|crawl|spider|slurp|preview|curl|wget|facebookexternalhit|whatsapp/i;
 
@@ -89,7 +94,9 @@ export class Estatisticas {
         )
         .run(agora - (agora % JANELA_MS), online, emVoz, transmissoes);
       this.registrarPico(online, agora);
-      if (this.prazosValem()) this.db.prepare('DELETE FROM online_amostras WHERE em < ?').run(agora - GUARDAR_MS);
+      if (!this.prazosValem()) return;
+      this.gravarContador(HORA_CERTA, agora);
+      this.db.prepare('DELETE FROM online_amostras WHERE em < ?').run(agora - GUARDAR_MS);
     });
   }
 

@@ -34,6 +34,21 @@ test('o copia e cola diz a um banco quem recebe, quanto e por quê', () => {
   });
 });
 
+test('a mensagem só vai quando cabe ao lado da chave, que pode ter até 77 letras', () => {
+  for (const [letras, dita] of [
+    [59, true],
+    [60, false],
+    [77, false],
+  ] as const) {
+    const pix = brCode({ ...base, chave: 'x'.repeat(letras), mensagem: 'Doacao Quorbel' });
+    const recebedor = Object.fromEntries(abrir(pix))[26] ?? '';
+    expect(
+      abrir(recebedor).map(([id]) => id),
+      `${letras} letras`,
+    ).toEqual(dita ? ['00', '01', '02'] : ['00', '01']);
+  }
+});
+
 test('o que não formaria um Pix válido é recusado', () => {
   expect(semAcento(' Nº 1ª rua ßß d’Água longa', 17)).toBe('N 1 RUA  DAGUA LO');
   expect(semAcento('Maria das Dores ', 10)).toBe('MARIA DAS ');

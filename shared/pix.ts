@@ -7,8 +7,36 @@ export interface PedidoDePix {
   centavos: number;
   /** O que identifica o pagamento no extrato. */
   txid: string;
-  /** Alguns bancos a mostram a quem paga. */
+  /** Alguns bancos a mostram a quem paga. Fica de fora quando não cabe ao lado da chave. */
   mensagem?: string;
+}
+
+/** A maior que o padrão prevê, de um e-mail. */
+const CHAVE_MAX = 77;
+
+/** Os dois últimos dígitos de um CPF se calculam dos que vêm antes de cada um. */
+const ehCpf = (digitos: string): boolean =>
+  digitos.length === 11 &&
+  [9, 10].every((lugar) => {
+    const soma = [...digitos.slice(0, lugar)].reduce((total, digito, n) => total + Number(digito) * (lugar + 1 - n), 0);
+    return ((soma * 10) % 11) % 10 === Number(digitos[lugar]);
+  });
+
+/** Com o DDD, e com ou sem o 55 do país. */
+const TELEFONE = /^(?:55)?([1-9]{2}(?:9\d{8}|[2-5]\d{7}))$/;
+
+/**
+ * A chave como os bancos a conhecem, escrita como as pessoas a escrevem. De um documento ficam os dígitos; um telefone
+ * leva o `+55`, sem o qual seria um CPF; um e-mail e uma chave aleatória não mudam.
+ */
+export function lerChave(texto: string): string {
+  const limpa = texto.trim();
+  if (limpa.length > CHAVE_MAX) return '';
+  if (!/^\+?[\d.\-/()\s]+$/.test(limpa)) return limpa;
+  const digitos = limpa.replace(/\D/g, '');
+  if (limpa.startsWith('+')) return `+${digitos}`;
+  // Um em cem celulares também seria um CPF; com o DDD entre parênteses, é mesmo um celular.
+  return ehCpf(digitos) && !limpa.includes('(') ? digitos : digitos.replace(TELEFONE, '+55$1');
 }
 
 /** O que o padrão aceita num nome, numa cidade ou numa mensagem. */
@@ -31,8 +59,11 @@ export function crc16(texto: string): string {
   return crc.toString(16).toUpperCase().padStart(4, '0');
 }
 
+/** Dois dígitos dizem o tamanho de cada campo. */
+const CAMPO_MAX = 99;
+
 function campo(id: string, valor: string): string {
-  if (valor.length > 99) throw new Error(`campo ${id} grande demais`);
+  if (valor.length > CAMPO_MAX) throw new Error(`campo ${id} grande demais`);
   return id + String(valor.length).padStart(2, '0') + valor;
 }
 
@@ -40,10 +71,12 @@ function campo(id: string, valor: string): string {
 export function brCode({ chave, nome, cidade, centavos, txid, mensagem }: PedidoDePix): string {
   if (!chave) throw new Error('chave Pix não configurada');
   if (!/^[A-Za-z0-9]{1,25}$/.test(txid)) throw new Error('txid inválido');
+  const quem = campo('00', 'br.gov.bcb.pix') + campo('01', chave);
   const recado = semAcento(mensagem, 40);
+  const comRecado = recado ? quem + campo('02', recado) : quem;
   const semCrc = [
     campo('00', '01'),
-    campo('26', campo('00', 'br.gov.bcb.pix') + campo('01', chave) + (recado && campo('02', recado))),
+    campo('26', comRecado.length <= CAMPO_MAX ? comRecado : quem),
     campo('52', '0000'),
     campo('53', '986'),
     campo('54', (centavos / 100).toFixed(2)),

@@ -5,25 +5,28 @@ const HORA_MS = 3_600_000;
 /**
  * Diz se dá para apagar o que venceu. Um relógio adiantado em 40 dias por alguns segundos venceria de uma vez as sessões
  * e os arquivos de todo mundo. O tempo que o processo está de pé não salta com ele: quando os dois se desencontram, nada
- * sai por uma hora, e quem cuida da máquina fica sabendo.
+ * sai por uma hora, e quem cuida da máquina fica sabendo. Ao subir, compara-se com a última vez em que o servidor esteve
+ * no ar.
  */
 export function vigiarPrazos({
   log,
+  ultimaVez,
   agora = Date.now,
   dePe = () => performance.now(),
 }: {
   log: Log;
+  ultimaVez?: number;
   agora?: () => number;
   dePe?: () => number;
 }): () => boolean {
-  let diferenca = agora() - dePe();
+  let diferenca = (ultimaVez ?? agora()) - dePe();
   let duvidosoAte = Number.NEGATIVE_INFINITY;
   return () => {
     const salto = agora() - dePe() - diferenca;
     diferenca += salto;
     if (Math.abs(salto) > HORA_MS) {
       duvidosoAte = dePe() + HORA_MS;
-      log('warn', 'o relógio da máquina saltou: nada que venceu se apaga por uma hora', {
+      log('warn', 'o relógio saltou, ou o servidor ficou parado: nada que venceu se apaga por uma hora', {
         horas: Math.round(salto / HORA_MS),
       });
     }

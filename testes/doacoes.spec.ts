@@ -94,8 +94,14 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
     await expect(dialogo.getByText('Café Quorbel · CPF ***.456.789-**')).toBeVisible();
     if (vezes === 0) {
       // Desta ela desiste: o código já não se oferece.
-      await dialogo.getByRole('button', { name: 'Desistir (não paguei)' }).click();
-      await expect(dialogo.getByText('Este Pix expirou sem pagamento.')).toBeVisible();
+      const certeza = bia.getByRole('dialog', { name: 'Desistir desta doação?' });
+      for (const resposta of ['Voltar', 'Desistir']) {
+        await dialogo.getByRole('button', { name: 'Desistir (não paguei)' }).click();
+        await expect(dialogo.getByRole('button', { name: 'Copiar código' })).toBeEnabled();
+        await certeza.getByRole('button', { name: resposta }).click();
+      }
+      await expect(dialogo.getByText('Você desistiu desta doação.')).toBeVisible();
+      await expect(dialogo.getByRole('button', { name: 'Copiar código' })).toBeDisabled();
       await bia.keyboard.press('Escape');
       await doar(bia);
     }

@@ -6,7 +6,7 @@ declare global {
     ler: () => Promise<void>;
     lista: ReturnType<typeof import('./lista.ts').criarLista<string>>;
     /** Os pedidos na ordem em que saíram; o teste os responde na que quiser. */
-    pedidos: { aceitar: (resposta: unknown) => void; recusar: (texto: string) => void }[];
+    pedidos: { aceitar: (resposta: unknown) => void; recusar: (texto: string, status?: number) => void }[];
   }
 }
 
@@ -22,24 +22,25 @@ async function abrir(page: Page): Promise<void> {
      import { criarTorradas } from './shared/client/ui/index.ts';
      const pedidos = [];
      const pedir = () => new Promise((aceitar, falhar) =>
-       pedidos.push({ aceitar, recusar: (texto) => falhar(new ErroApi(texto, 400, null)) }));
+       pedidos.push({ aceitar, recusar: (texto, status = 400) => falhar(new ErroApi(texto, status, null)) }));
      const aviso = criarTorradas(document.querySelector('.torradas'));
      const nucleo = { aviso, tentar: criarTentar(aviso) };
      function linha(nome) {
        const tirar = decidir(nucleo, {
          pergunta: { titulo: 'Tirar ' + nome + '?', botao: 'Sim' },
-         pedir, feito: nome + ' saiu.', aplicar: () => lista.tirar(item),
+         pedir, feito: nome + ' saiu.', aplicar: () => lista.tirar(item), reler,
        });
-       const guardar = decidir(nucleo, { pedir, aplicar: (nomes) => lista.mostrar(nomes) });
+       const guardar = decidir(nucleo, { pedir, aplicar: (nomes) => lista.mostrar(nomes), reler });
        const item = el('div', {}, nome, el('span', {}, botao('Tirar', tirar), botao('Guardar', guardar, { 'data-id': nome })));
        return item;
      }
      const lista = criarLista({ linha, nada: 'Ninguém aqui.' });
      document.body.append(lista.elemento);
-     async function ler() {
-       const nomes = await lista.ler(pedir());
+     async function ler(ler = lista.ler) {
+       const nomes = await ler(pedir());
        if (nomes) lista.mostrar(nomes);
      }
+     const reler = () => ler(lista.lerMais);
      Object.assign(window, { lista, ler, pedidos });`,
     { folha: 'base.css', corpo: '<div class="torradas"></div>' },
   );
@@ -49,8 +50,8 @@ async function abrir(page: Page): Promise<void> {
 const ler = (page: Page) => page.evaluate(() => void window.ler());
 const aceitar = (page: Page, qual: number, resposta: unknown) =>
   page.evaluate(([pedido, dados]) => window.pedidos[pedido]?.aceitar(dados), [qual, resposta] as const);
-const recusar = (page: Page, qual: number, texto: string) =>
-  page.evaluate(([pedido, dito]) => window.pedidos[pedido]?.recusar(dito), [qual, texto] as const);
+const recusar = (page: Page, qual: number, texto: string, status?: number) =>
+  page.evaluate(([pedido, dito, com]) => window.pedidos[pedido]?.recusar(dito, com), [qual, texto, status] as const);
 const lista = (page: Page) => page.locator('.painel-lista');
 const linha = (page: Page, nome: string) => lista(page).locator('> div', { hasText: nome });
 
@@ -88,7 +89,7 @@ test('uma lista sem linhas diz se vem, se falhou ou se não há nada, e vale a �
 
 test('uma decisão pergunta, segura os botões da linha e conta o que deu', async ({ page }) => {
   await abrir(page);
-  await page.evaluate(() => window.lista.mostrar(['Ana', 'Bia']));
+  await page.evaluate(() => window.lista.mostrar(['Ana', 'Bia', 'Caio']));
   const botao = (nome: string, name: string) => linha(page, nome).getByRole('button', { name });
   const presos = lista(page).getByRole('button', { disabled: true });
   async function tirar(nome: string, tecla: string): Promise<void> {
@@ -103,20 +104,28 @@ test('uma decisão pergunta, segura os botões da linha e conta o que deu', asyn
 
   await tirar('Ana', 'Enter');
   await expect(presos).toHaveText(['Tirar', 'Guardar']);
-  await recusar(page, 0, 'Já foi resolvido.');
-  await expect(page.getByRole('alert')).toHaveText('Já foi resolvido.');
+  await recusar(page, 0, 'O servidor está reiniciando.', 502);
+  await expect(page.getByRole('alert')).toHaveText('O servidor está reiniciando.');
   await expect(presos).toHaveCount(0);
   await expect(botao('Ana', 'Tirar')).toBeFocused();
+
+  // Noutro aparelho já o tinham tirado: a recusa traz a lista como ela está.
+  await tirar('Caio', 'Enter');
+  await recusar(page, 1, 'Já foi resolvido.');
+  await expect(page.getByRole('alert')).toHaveText('Já foi resolvido.');
+  await aceitar(page, 2, ['Ana', 'Bia']);
+  await expect(linha(page, 'Caio')).toHaveCount(0);
+  await expect(lista(page)).toBeFocused();
 
   // Com a lista refeita, o teclado continua no mesmo botão; sem a linha, na lista.
   await botao('Ana', 'Guardar').press('Enter');
   await expect(presos).toHaveCount(2);
-  await aceitar(page, 1, ['Bia', 'Ana']);
+  await aceitar(page, 3, ['Bia', 'Ana']);
   await expect(botao('Ana', 'Guardar')).toBeFocused();
   for (const [qual, nome] of ['Ana', 'Bia'].entries()) {
     await tirar(nome, 'Enter');
     await expect(presos).toHaveCount(2);
-    await aceitar(page, 2 + qual, { ok: true });
+    await aceitar(page, 4 + qual, { ok: true });
     await expect(page.getByText(`${nome} saiu.`)).toBeVisible();
     await expect(lista(page)).toBeFocused();
   }

@@ -1,5 +1,5 @@
 import type { Falha } from '../protocolo/resultado.ts';
-import { textoDaFalha } from './api.ts';
+import { ErroApi, textoDaFalha } from './api.ts';
 import { el, lembrarFoco } from './dom.ts';
 import type { Nucleo } from './nucleo/nucleo.ts';
 import { confirmar, type OpcoesDeConfirmar } from './ui/index.ts';
@@ -77,6 +77,8 @@ interface Decisao<Resposta> {
   feito?: string;
   /** Põe na tela o que mudou. */
   aplicar?: (resposta: Exclude<Resposta, Falha>) => unknown;
+  /** Lê a lista de novo. Depois de uma recusa, porque noutro lugar já podem ter decidido. */
+  reler: () => unknown;
 }
 
 /**
@@ -86,7 +88,7 @@ interface Decisao<Resposta> {
 export const decidir =
   <Resposta>(
     { tentar, aviso }: Pick<Nucleo, 'tentar' | 'aviso'>,
-    { pergunta, pedir, feito, aplicar }: Decisao<Resposta>,
+    { pergunta, pedir, feito, aplicar, reler }: Decisao<Resposta>,
   ) =>
   async ({ currentTarget }: MouseEvent): Promise<void> => {
     const botao = currentTarget as HTMLButtonElement;
@@ -95,11 +97,16 @@ export const decidir =
     const emVolta = botao.closest<HTMLElement>('[tabindex]');
     const botoes = botao.parentElement?.querySelectorAll('button') ?? [];
     for (const um of botoes) um.disabled = true;
-    const resposta = await tentar(pedir());
+    let recusado = false;
+    const pedido = pedir().catch((erro) => {
+      recusado = erro instanceof ErroApi && erro.status < 500;
+      throw erro;
+    });
+    const resposta = await tentar(pedido);
     if (resposta) {
       if (feito) aviso(feito);
       await aplicar?.(resposta);
-    }
+    } else if (recusado && botao.isConnected) await reler();
     for (const um of botoes) um.disabled = false;
     if (document.activeElement === document.body) devolverFoco();
     if (document.activeElement === document.body) emVolta?.focus({ preventScroll: true });

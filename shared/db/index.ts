@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { mensagemDe } from '../log.ts';
@@ -99,6 +99,12 @@ function preparar(db: Database.Database, emArquivo: boolean): void {
   }
   db.pragma('temp_store = MEMORY');
   db.function('dobrar', { deterministic: true }, (texto) => dobrar(String(texto)));
+}
+
+/** Quando algo se escreveu neste banco pela última vez, se ele já existe. Abri-lo também escreve. */
+export function escritoEm(arquivo: string): number | undefined {
+  const vezes = [arquivo, `${arquivo}-wal`].map((nome) => statSync(nome, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+  return Math.max(...vezes) || undefined;
 }
 
 /** Abre o banco, criando o que faltar, e o traz à última versão do schema. */

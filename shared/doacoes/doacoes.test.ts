@@ -1,4 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { aceita, contarConsultas } from '../../testes/cenario.ts';
 import { criarPessoa } from '../../testes/tempo-real.ts';
 import type { Banco } from '../db/banco.ts';
@@ -218,9 +221,10 @@ test('o placar se soma uma vez para todos, e de novo quando algo nele muda', () 
     return [nomes.join(' '), consultas() - antes];
   };
   const tudo = 'bia ana bia ana ana bia';
+  // Cada leitura pergunta só qual foi a última doação.
   expect([usuarios(), usuarios()]).toEqual([
+    [tudo, 6],
     [tudo, 3],
-    [tudo, 0],
   ]);
   const mudancas: [() => unknown, string][] = [
     [() => doar('caio', '20'), 'caio bia ana caio bia ana ana bia caio'],
@@ -235,18 +239,36 @@ test('o placar se soma uma vez para todos, e de novo quando algo nele muda', () 
   for (const [mudar, depois] of mudancas) {
     mudar();
     expect([usuarios(), usuarios()]).toEqual([
+      [depois, 6],
       [depois, 3],
-      [depois, 0],
     ]);
   }
   // Quem doa muda o que todos veem; quem só troca de status não faz ninguém somar de novo.
   for (const [sql, lidas] of [
-    ["UPDATE usuarios SET status = 'ausente'", 0],
-    ["UPDATE usuarios SET banido = 'conta' WHERE id = 'bia'", 3],
+    ["UPDATE usuarios SET status = 'ausente'", 3],
+    ["UPDATE usuarios SET banido = 'conta' WHERE id = 'bia'", 6],
   ] as const) {
     db.exec(sql);
     expect(usuarios()[1], sql).toBe(lidas);
   }
   agora += 30_000;
-  expect(usuarios()[1]).toBe(3);
+  expect(usuarios()[1]).toBe(6);
+});
+
+test('o placar mostra na hora a doação que outro servidor confirmou', () => {
+  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-doacoes-'));
+  const bancos = [abrir(join(pasta, 'q.db')), abrir(join(pasta, 'q.db'))] as const;
+  onTestFinished(() => {
+    for (const banco of bancos) banco.close();
+    rmSync(pasta, { recursive: true });
+  });
+  criarPessoa(bancos[0], 'ana');
+  const [um, outro] = bancos.map((banco) => new Doacoes(banco, { pix, now: () => agora }));
+  expect(um?.ranking()).toEqual([]);
+  const pedida = outro?.pedir('ana', '12,34');
+  outro?.confirmar(pedida?.ok ? pedida.doacao.id : '', 'chefe');
+  expect([um?.ranking(), um?.resumo('ana')]).toMatchObject([
+    [{ usuario: 'ana', centavos: 1234 }],
+    { mes: { centavos: 1234 } },
+  ]);
 });

@@ -7,7 +7,7 @@ import { brCode } from '../pix.ts';
 import type { DoacaoConfirmada } from '../protocolo/registros.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { DoacaoNoPainel, EstadoDaDoacao, MinhaDoacao } from '../protocolo/rotas.ts';
-import { centavosDe, DOACOES_POR_VEZ, ESTADOS, MAXIMO, nivelDoador, reais } from '../regras/doadores.ts';
+import { centavosDe, DOACOES_POR_VEZ, ESTADOS, MAXIMO, MERCADO_PAGO, nivelDoador, reais } from '../regras/doadores.ts';
 import { pontosDaDoacao } from '../regras/pontos.ts';
 import { type Pagamento, VALIDADE_MS } from './mercado-pago.ts';
 import { MINIMO_CENTAVOS, PlacarDeDoadores } from './placar.ts';
@@ -19,16 +19,13 @@ export const LIMITES = {
 } as const;
 export const INDISPONIVEL = 'As doações estão indisponíveis no momento.';
 const MENSAGEM = 'Doacao Quorbel';
-const MERCADO_PAGO = 'mercadopago';
 /** Os fins de um pagamento que não aconteceu. */
 const SEM_PAGAR = new Set<unknown>(['cancelled', 'rejected', 'expired']);
 /** O código de uma doação cancelada ainda se paga até o prazo dele, e a notícia disso pode atrasar. */
 const DEPOIS_DE_CANCELADA_MS = VALIDADE_MS + 3_600_000;
 
-export interface Doacao extends MinhaDoacao {
+export interface Doacao extends MinhaDoacao, Pick<DoacaoNoPainel, 'resolvido_por'> {
   usuario_id: string;
-  /** O fundador, o Mercado Pago, ou ninguém quando a própria pessoa desistiu. */
-  resolvido_por: string | null;
   mp_id: string | null;
 }
 
@@ -133,7 +130,7 @@ export class Doacoes extends PlacarDeDoadores {
       : '';
     return this.db
       .prepare<DoacaoNoPainel>(
-        `SELECT d.id, d.centavos, d.txid, d.estado, d.criado_em, d.resolvido_em, d.expira_em, d.usuario_id,
+        `SELECT d.id, d.centavos, d.txid, d.estado, d.criado_em, d.resolvido_em, d.resolvido_por, d.expira_em, d.usuario_id,
            u.usuario, u.codigo, u.email
          FROM doacoes d JOIN usuarios u ON u.id = d.usuario_id
          WHERE d.estado = ? ${daqui}

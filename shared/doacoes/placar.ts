@@ -45,7 +45,11 @@ export class PlacarDeDoadores {
     // O que uma transação escreveu ainda pode ser desfeito.
     if (this.db.inTransaction) return ler();
     const em = this.now();
-    const versao = `${this.db.versaoDosDoadores()} ${desde}`;
+    // As que outro servidor confirmou este processo não vê acontecer.
+    const ultima = this.db
+      .prepare<{ em: number | null }>("SELECT max(resolvido_em) AS em FROM doacoes WHERE estado = 'confirmada'")
+      .get()?.em;
+    const versao = `${this.db.versaoDosDoadores()} ${ultima} ${desde}`;
     const guardada = this.guardados.get(lista);
     if (guardada?.versao === versao && Math.abs(em - guardada.em) < VALE_MS) return guardada.linhas as Linha[];
     const linhas = ler();

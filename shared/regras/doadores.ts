@@ -52,6 +52,9 @@ export const ESTADOS = {
   cancelada: 'Cancelada',
 } as const;
 
+/** Quem resolveu uma doação, quando foi o próprio serviço de pagamento. */
+export const MERCADO_PAGO = 'mercadopago';
+
 /** Quantas o painel do fundador recebe de uma vez. */
 export const DOACOES_POR_VEZ = 200;
 

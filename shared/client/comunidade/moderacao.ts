@@ -104,6 +104,7 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
           // Há mais uma conta na lista de baixo, uma fila de antes da decisão a traria de volta, ou não sobrou nada.
           if (pergunta || lendo || casos.size === 0) carregar({ noLugar: true });
         },
+        reler: () => carregar({ noLugar: true }),
       });
       return botao(texto, decisao, { class: acao === 'manter' ? 'btn btn-fantasma' : 'btn btn-perigo' });
     });
@@ -146,6 +147,7 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
       pergunta: { titulo: `Liberar ${usuario} de novo?`, botao: 'Liberar' },
       pedir: () => pedir('POST', `/comunidade/moderacao/usuarios/${encodeURIComponent(id)}/desbanir`),
       aplicar: () => carregar(),
+      reler: () => carregar({ noLugar: true }),
     });
     return el(
       'div',

@@ -117,6 +117,14 @@ test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', 
     const restos: (() => void)[] = [];
     const pedir = async (_: string, caminho: string) => {
       if (caminho.includes('confirmada')) return { doacoes: [] };
+      if (caminho.includes('cancelada')) {
+        return {
+          doacoes: [null, 'chefe', 'mercadopago'].map((por) => ({
+            ...doacao,
+            ...{ id: `por ${por}`, estado: 'cancelada', expira_em: 1, resolvido_em: 2, resolvido_por: por },
+          })),
+        };
+      }
       if (!caminho.includes('depois')) return { doacoes: primeiras };
       await new Promise<void>((pronto) => restos.push(pronto));
       const ultima = { ...doacao, id: 'ultima', expira_em: Date.now() + 60_000 };
@@ -140,6 +148,11 @@ test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', 
   await expect(page.getByText('Nada aqui.')).toBeVisible();
   await page.evaluate('restos.pop()()');
   await expect(linhas).toHaveCount(0);
+
+  // Só o serviço de pagamento sabe que ninguém pagou.
+  await page.getByRole('button', { name: 'Canceladas' }).click();
+  await expect(linhas).toHaveCount(3);
+  await expect(linhas.getByRole('button')).toHaveText(['Confirmar', 'Confirmar']);
 });
 
 /** Um Pix que se confirma sozinho, num tempo parado, e quantas vezes se perguntou por ele. */

@@ -8,7 +8,7 @@ import { modal } from '../ui/index.ts';
 import type { Caminhos } from './caminhos.ts';
 import { jornada } from './jornada.ts';
 import { criarMinhas } from './minhas.ts';
-import { criarPix } from './pix.ts';
+import { criarPix, DESISTIU } from './pix.ts';
 import { placar } from './placar.ts';
 
 const PRIMEIRA_ESCOLHA = 10;
@@ -58,10 +58,10 @@ function preferencias({ pagina, pedir, tentar, aviso }: Nucleo, escolherFundo: (
 
 /** Doar por Pix: escolher o valor, pagar, e ver onde isso leva. */
 export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
-  const { pagina, pedir, tentar } = nucleo;
+  const { pagina, pedir, tentar, aviso } = nucleo;
   let resumo: ResumoDoDoador | null = null;
   let escolhido: number = PRIMEIRA_ESCOLHA;
-  let pago: { id: string; vencer: () => void } | null = null;
+  let pago: { id: string; desistir: () => void } | null = null;
 
   const intro = el(
     'p',
@@ -132,7 +132,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
         top = novo;
       },
     });
-    pago = { id: pedida.doacao.id, vencer: pix.vencer };
+    pago = { id: pedida.doacao.id, desistir: pix.desistir };
     intro.remove();
     lugarDaJornada.remove();
     passo.replaceWith(pix.elemento);
@@ -150,7 +150,8 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
       marcar();
     },
     aoDesistir(id) {
-      if (pago?.id === id) pago.vencer();
+      if (pago?.id === id) pago.desistir();
+      else aviso(DESISTIU);
     },
   });
 

@@ -4,7 +4,10 @@ import { dataHora, ESTADOS, reais } from '../../regras/doadores.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
+import { decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
+
+const NENHUMA = 'Nenhuma ainda.';
 
 interface Opcoes {
   /** Onde a pessoa está agora; nada quando a lista não veio. */
@@ -13,7 +16,8 @@ interface Opcoes {
 }
 
 /** As próprias doações, com um jeito de desistir das que não foram pagas. */
-export function criarMinhas({ pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>, { aoCarregar, aoDesistir }: Opcoes) {
+export function criarMinhas(nucleo: Nucleo, { aoCarregar, aoDesistir }: Opcoes) {
+  const { pedir } = nucleo;
   const lugar = el('div', {}, frase('Carregando…'));
   let vez = 0;
 
@@ -22,14 +26,22 @@ export function criarMinhas({ pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>,
   }
 
   function linha({ id, centavos, estado, criado_em: criadoEm }: MinhaDoacao): HTMLElement {
-    async function largar(): Promise<void> {
-      desistir.disabled = true;
-      const feito = await tentar(pedir('DELETE', `/doacoes/${encodeURIComponent(id)}`));
-      desistir.disabled = false;
-      if (!feito) return;
-      item.remove();
-      aoDesistir(id);
-    }
+    const largar = decidir(nucleo, {
+      pergunta: {
+        titulo: 'Desistir desta doação?',
+        texto: `Se você já pagou os ${reais(centavos)}, deixe como está: a confirmação ainda vem.`,
+        botao: 'Desistir',
+        perigo: true,
+        cancelar: 'Voltar',
+      },
+      pedir: () => pedir('DELETE', `/doacoes/${encodeURIComponent(id)}`),
+      aplicar() {
+        item.remove();
+        if (!lugar.querySelector('li')) lugar.replaceChildren(frase(NENHUMA));
+        aoDesistir(id);
+      },
+      reler: carregar,
+    });
     const desistir = botaoDeIcone('Desistir (não paguei)', ICONES.fechar, largar, { class: 'icone-btn' });
     const item = el(
       'li',
@@ -48,7 +60,7 @@ export function criarMinhas({ pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>,
     if (minha !== vez) return;
     const doacoes = resposta?.doacoes ?? [];
     if (!resposta) lugar.replaceChildren(frase('Não consegui carregar agora.'));
-    else if (doacoes.length === 0) lugar.replaceChildren(frase('Nenhuma ainda.'));
+    else if (doacoes.length === 0) lugar.replaceChildren(frase(NENHUMA));
     else lugar.replaceChildren(el('ul', { class: 'lancamentos' }, ...doacoes.map(linha)));
     aoCarregar(resposta?.resumo ?? null);
   }

@@ -1,5 +1,5 @@
 import type { DoacaoNoPainel, EstadoDaDoacao } from '../../protocolo/rotas.ts';
-import { DOACOES_POR_VEZ, dataHora, reais } from '../../regras/doadores.ts';
+import { DOACOES_POR_VEZ, dataHora, MERCADO_PAGO, reais } from '../../regras/doadores.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarLista, decidir } from '../lista.ts';
@@ -14,11 +14,12 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
   function linha(doacao: DoacaoNoPainel): HTMLElement {
     const { id, centavos, txid, estado, usuario, codigo, criado_em: criadoEm, resolvido_em: resolvidoEm } = doacao;
     const valeAte = estado === 'pendente' && (doacao.expira_em ?? 0) > Date.now() ? doacao.expira_em : null;
-    // O código de um Pix direto na chave se paga mesmo depois de alguém desistir dele.
-    const podeTerSidoPaga = estado === 'pendente' || (estado === 'cancelada' && doacao.expira_em === null);
+    // Quem desistiu, ou cancelou, pode não ter visto o pagamento; o Mercado Pago vê.
+    const podeTerSidoPaga = estado === 'pendente' || (estado === 'cancelada' && doacao.resolvido_por !== MERCADO_PAGO);
     const valor = reais(centavos);
     const caminho = `/admin/doacoes/${encodeURIComponent(id)}` as const;
     const aplicar = (): void => lista.tirar(item);
+    const reler = () => carregar(estado, lista.lerMais);
 
     const confirmar = decidir(nucleo, {
       pergunta: {
@@ -30,6 +31,7 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
       pedir: () => pedir('POST', `${caminho}/confirmar`),
       feito: `${usuario} agora é doador oficial. 💜`,
       aplicar,
+      reler,
     });
     const cancelar = decidir(nucleo, {
       pergunta: {
@@ -42,6 +44,7 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
       pedir: () => pedir('POST', `${caminho}/cancelar`),
       feito: 'Doação cancelada.',
       aplicar,
+      reler,
     });
     const item = el(
       'div',
@@ -74,9 +77,9 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
   }
   const lista = criarLista({ linha, nada: 'Nada aqui.' });
 
-  async function carregar(estado: EstadoDaDoacao): Promise<void> {
+  async function carregar(estado: EstadoDaDoacao, ler = lista.ler): Promise<void> {
     const caminho = `/admin/doacoes?estado=${estado}` as const;
-    let lidas = await lista.ler(pedir('GET', caminho));
+    let lidas = await ler(pedir('GET', caminho));
     if (lidas) lista.mostrar(lidas.doacoes);
     // As que ninguém pagou ficam na frente: a que acaba de cair no extrato pode ser a última de todas.
     while (estado === 'pendente' && lidas?.doacoes.length === DOACOES_POR_VEZ) {

@@ -5,6 +5,7 @@ import { copiar } from '../copiar-codigo.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 
+export const DESISTIU = 'Você desistiu desta doação.';
 const ENTRE_CONSULTAS_MS = 5000;
 /** Um pouco mais do que o Pix vale, para ver o fim dele. */
 const DESISTIR_MS = 35 * 60_000;
@@ -74,8 +75,8 @@ export function criarPix(pedir: Nucleo['pedir'], { doacao, pix }: Pedida, { aoAc
   if (pix.automatico) setTimeout(conferir, ENTRE_CONSULTAS_MS);
 
   return {
-    /** A pessoa desistiu desta doação: o código dela não se oferece mais. */
-    vencer,
+    /** O código de uma doação de que a pessoa desistiu não se oferece mais. */
+    desistir: () => acabar('doacao-vencida', DESISTIU),
     elemento: el(
       'div',
       { class: 'doacao-pix' },

@@ -1,4 +1,4 @@
-import type { EventoNoPainel } from '../../protocolo/rotas.ts';
+import type { EventoNoPainel, RespostaDaRota } from '../../protocolo/rotas.ts';
 import { especialPorId } from '../../regras/fundos.ts';
 import { numero } from '../../regras/niveis.ts';
 import { provar } from '../bordas.ts';
@@ -28,14 +28,21 @@ export async function abrirPainelDeEventos(
     lista.mostrar(eventos);
     recarregar();
   }
-  /** Se deu certo. */
-  async function salvar(dados: DadosDoEvento): Promise<boolean> {
-    const salvo = await tentar(pedir('POST', '/admin/eventos', dados));
-    if (!salvo) return false;
+  const gravar = (dados: DadosDoEvento) => pedir('POST', '/admin/eventos', dados);
+  function gravou(salvo: RespostaDaRota<'POST /admin/eventos'>): void {
     const { nome, icone, ativo } = salvo.evento;
     aviso(ativo ? `Evento ${nome} salvo e ligado. ${icone}` : `Evento ${nome} salvo (desligado).`);
     mudou(salvo);
-    return true;
+  }
+  /** Se deu certo. */
+  async function salvar(dados: DadosDoEvento): Promise<boolean> {
+    const salvo = await tentar(gravar(dados));
+    if (salvo) gravou(salvo);
+    return salvo !== null;
+  }
+  async function reler(): Promise<void> {
+    const lidos = await lista.lerMais(pedir('GET', '/admin/eventos'));
+    if (lidos) lista.mostrar(lidos.eventos);
   }
 
   function linha(evento: EventoNoPainel): HTMLElement {
@@ -45,7 +52,11 @@ export async function abrirPainelDeEventos(
     const borda = especialPorId(evento.premio);
     const fazer = (oQue: string, texto: string, aoClicar: (evento: MouseEvent) => unknown, classe = 'btn-fantasma') =>
       botao(texto, aoClicar, { class: `btn ${classe}`, 'data-id': `${oQue} ${id}`, 'aria-label': `${texto}: ${nome}` });
-    const ligarOuDesligar = decidir(nucleo, { pedir: () => salvar({ ...dados, ativo: !ativo }) });
+    const ligarOuDesligar = decidir(nucleo, {
+      pedir: () => gravar({ ...dados, ativo: !ativo }),
+      aplicar: gravou,
+      reler,
+    });
     const apagar = decidir(nucleo, {
       pergunta: {
         titulo: `Apagar o evento ${nome}?`,
@@ -55,6 +66,7 @@ export async function abrirPainelDeEventos(
       },
       pedir: () => pedir('DELETE', `/admin/eventos/${encodeURIComponent(id)}`),
       aplicar: mudou,
+      reler,
     });
     return el(
       'div',

@@ -45,11 +45,13 @@ export async function abrirCaixa(nucleo: Nucleo): Promise<void> {
   function botoesDe({ id, usuario, usuario_id: usuarioId, lido_em: lidoEm, parceiro }: Feedback): HTMLElement[] {
     const caminho = `/admin/feedbacks/${id}` as const;
     const aplicar = () => carregar();
-    const lido = decidir(nucleo, { pedir: () => pedir('POST', `${caminho}/lido`), aplicar });
+    const reler = aplicar;
+    const lido = decidir(nucleo, { pedir: () => pedir('POST', `${caminho}/lido`), aplicar, reler });
     const gostei = decidir(nucleo, {
       pedir: () => pedir('POST', `${caminho}/gostei`),
       feito: `${usuario} agora é 🤝 Feedback Parceiro.`,
       aplicar,
+      reler,
     });
     const tirar = decidir(nucleo, {
       pergunta: {
@@ -62,6 +64,7 @@ export async function abrirCaixa(nucleo: Nucleo): Promise<void> {
       pedir: () => pedir('DELETE', `/admin/feedbacks/parceiros/${encodeURIComponent(usuarioId)}`),
       feito: `${usuario} não tem mais a tag.`,
       aplicar,
+      reler,
     });
     const apagar = decidir(nucleo, {
       pergunta: {
@@ -74,6 +77,7 @@ export async function abrirCaixa(nucleo: Nucleo): Promise<void> {
       pedir: () => pedir('DELETE', caminho),
       feito: 'Feedback apagado.',
       aplicar,
+      reler,
     });
     return [
       ...(lidoEm === null ? [botao('Marcar como lido', lido, { title: 'Tira dos novos' })] : []),

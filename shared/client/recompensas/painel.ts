@@ -12,6 +12,7 @@ import { mostrarPrompt } from './prompt.ts';
 
 const PROMPT = '📋 Prompt do ChatGPT';
 const NOVO = '➕ Novo item';
+const ATUALIZADO = 'Item atualizado.';
 const PASSOS = [
   `Clique em "${PROMPT}", copie e cole no ChatGPT, trocando o tema, o efeito e a cor.`,
   'Baixe a imagem em PNG. O fundo precisa ser transparente (xadrez) e o buraco do meio, vazio.',
@@ -30,15 +31,20 @@ export async function abrirPainelDaLoja(
     aplicar(catalogo);
     lista.mostrar(itens);
   }
+  const gravar = (dados: DadosDoItem) => pedir('POST', '/admin/loja/itens', dados);
   /** Se deu certo. */
   async function salvar(dados: DadosDoItem): Promise<boolean> {
-    const salvo = await tentar(pedir('POST', '/admin/loja/itens', dados));
+    const salvo = await tentar(gravar(dados));
     if (!salvo) return false;
     mudou(salvo);
     // Um item novo pode ter sido guardado fora da vitrine.
-    if (dados.id) aviso('Item atualizado.');
+    if (dados.id) aviso(ATUALIZADO);
     else aviso(dados.aVenda ? '🐉 Item novo na vitrine!' : 'Item novo guardado, fora da vitrine.');
     return true;
+  }
+  async function reler(): Promise<void> {
+    const lidos = await lista.lerMais(pedir('GET', '/admin/loja'));
+    if (lidos) lista.mostrar(lidos.itens);
   }
 
   function linha(item: ItemDoPainelDaLoja): HTMLElement {
@@ -47,7 +53,12 @@ export async function abrirPainelDaLoja(
     const dados = { id, nome, descricao, cor, preco, ...(faisca !== null && { faisca }) };
     const fazer = (oQue: string, texto: string, aoClicar: (evento: MouseEvent) => unknown, classe = 'btn-fantasma') =>
       botao(texto, aoClicar, { class: `btn ${classe}`, 'data-id': `${oQue} ${id}`, 'aria-label': `${texto}: ${nome}` });
-    const trocarDeLugar = decidir(nucleo, { pedir: () => salvar({ ...dados, aVenda: !aVenda }) });
+    const trocarDeLugar = decidir(nucleo, {
+      pedir: () => gravar({ ...dados, aVenda: !aVenda }),
+      feito: ATUALIZADO,
+      aplicar: mudou,
+      reler,
+    });
     const apagar = decidir(nucleo, {
       pergunta: {
         titulo: `Apagar ${nome}?`,
@@ -58,6 +69,7 @@ export async function abrirPainelDaLoja(
       pedir: () => pedir('DELETE', `/admin/loja/itens/${encodeURIComponent(id)}`),
       feito: 'Item apagado.',
       aplicar: mudou,
+      reler,
     });
     return el(
       'div',

@@ -39,6 +39,8 @@ export interface MinhaDoacao {
 }
 
 export interface DoacaoNoPainel extends MinhaDoacao {
+  /** O fundador, o Mercado Pago, ou ninguém quando a própria pessoa desistiu. */
+  resolvido_por: string | null;
   usuario_id: string;
   usuario: string;
   codigo: string | null;
