@@ -123,6 +123,10 @@ test('quem liga sem parar espera, por qualquer conexão; quem é atendido liga q
   tr.avancar(1);
   expect(await ligacoes(ana, ana)).toEqual([true, false]);
 
+  // A linha que cai enquanto toca não perde a ligação, mas também não é um jeito de ligar sem parar.
+  const deVolta = await tr.ligar('ana', { anterior: 'a que caiu' });
+  expect(await ligacoes(deVolta, deVolta)).toEqual([true, false]);
+
   tr.avancar(30_000);
   for (let vez = 0; vez < 5; vez++) {
     await ana.pedir('voz:entrar', { canalId: voz });

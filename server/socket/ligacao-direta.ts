@@ -17,7 +17,12 @@ export function ligarLigacaoDireta(base: Base) {
     if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
     const { canalId } = participante;
     if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
-    if (!limites.podeInterromper('ligar', conta.id, outro)) return falha(CHAMOU_DEMAIS);
+    // A linha de quem liga pode cair enquanto toca: de volta, a página chama de novo, e é a mesma ligação.
+    const deVolta = Boolean(conexao.handshake.auth.anterior);
+    const pode =
+      limites.podeInterromper('ligar', conta.id, outro) ||
+      (deVolta && limites.podeInterromper('ligarDeVolta', conta.id, outro));
+    if (!pode) return falha(CHAMOU_DEMAIS);
     const de = amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
     return { ok: true };

@@ -21,7 +21,7 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
     sinalRecusado: balde(1, 1 / 60),
   };
   /** O que cobre a tela de alguém, ou a chama para outra: de cada pessoa para cada outra. */
-  const interrupcoes = { ligar: balde(3, 1 / 30), transmitir: balde(3, 1 / 30) };
+  const interrupcoes = { ligar: balde(3, 1 / 30), ligarDeVolta: balde(1, 1 / 60), transmitir: balde(3, 1 / 30) };
   const par = (de: string, para: string) => `${de} ${para}`;
 
   return {
