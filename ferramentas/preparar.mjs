@@ -29,9 +29,9 @@ function instalar() {
 
 /** Deixa uma cópia recém-clonada pronta para rodar. */
 export async function preparar(opcoes) {
-  const [maior = 0] = process.versions.node.split('.').map(Number);
-  if (maior < 20) {
-    console.error(`O Quorbel precisa do Node 20 ou mais novo; este é o ${process.versions.node}.`);
+  const [maior = 0, menor = 0] = process.versions.node.split('.').map(Number);
+  if (maior < 20 || (maior === 20 && menor < 15)) {
+    console.error(`O Quorbel precisa do Node 20.15 ou mais novo; este é o ${process.versions.node}.`);
     process.exit(1);
   }
   instalar();

@@ -1,5 +1,6 @@
 import type Database from 'better-sqlite3';
 import type { Banco } from './banco.ts';
+import { contarMudancas } from './vigiar.ts';
 
 /** Tudo o que diz quem está numa sala e como cada pessoa aparece nela. */
 export const TABELAS_DAS_PESSOAS = ['usuarios', 'membros', 'membros_cargos', 'cargos'] as const;
@@ -10,19 +11,11 @@ const MAX_LEMBRADAS = 200;
  * escritas dela, também as que vêm em cascata; as dos outros processos, o SQLite conta sozinho.
  */
 export function vigiarPessoas(db: Database.Database, versaoDosOutros: () => number): () => string {
-  let escritas = 0;
-  db.function('pessoas_mudaram', () => {
-    escritas++;
-    return null;
-  });
-  for (const tabela of TABELAS_DAS_PESSOAS) {
-    for (const acao of ['INSERT', 'UPDATE', 'DELETE']) {
-      db.exec(
-        `CREATE TEMP TRIGGER vigia_${tabela}_${acao} AFTER ${acao} ON main.${tabela} BEGIN SELECT pessoas_mudaram(); END`,
-      );
-    }
-  }
-  return () => `${versaoDosOutros()} ${escritas}`;
+  const mudancas = TABELAS_DAS_PESSOAS.flatMap((tabela) =>
+    ['INSERT', 'UPDATE', 'DELETE'].map((acao) => `${acao} ON main.${tabela}`),
+  );
+  const escritas = contarMudancas(db, 'pessoas_mudaram', mudancas);
+  return () => `${versaoDosOutros()} ${escritas()}`;
 }
 
 /**

@@ -1,4 +1,5 @@
 import type Database from 'better-sqlite3';
+import { contarMudancas } from './vigiar.ts';
 
 /** O que muda o placar: uma doação que se resolve, e como quem já doou aparece nele. */
 const MUDANCAS = [
@@ -8,14 +9,4 @@ const MUDANCAS = [
 ];
 
 /** Responde um número que é outro depois de cada mudança no placar dos doadores feita por este processo. */
-export function vigiarDoadores(db: Database.Database): () => number {
-  let mudancas = 0;
-  db.function('doadores_mudaram', () => {
-    mudancas++;
-    return null;
-  });
-  for (const [n, mudanca] of MUDANCAS.entries()) {
-    db.exec(`CREATE TEMP TRIGGER vigia_doadores_${n} AFTER ${mudanca} BEGIN SELECT doadores_mudaram(); END`);
-  }
-  return () => mudancas;
-}
+export const vigiarDoadores = (db: Database.Database) => contarMudancas(db, 'doadores_mudaram', MUDANCAS);

@@ -1,5 +1,18 @@
 import type Database from 'better-sqlite3';
 
+/** Responde um número que é outro depois de cada uma destas mudanças, se foi feita por esta conexão. */
+export function contarMudancas(db: Database.Database, funcao: string, mudancas: readonly string[]): () => number {
+  let vezes = 0;
+  db.function(funcao, () => {
+    vezes++;
+    return null;
+  });
+  for (const [n, mudanca] of mudancas.entries()) {
+    db.exec(`CREATE TEMP TRIGGER ${funcao}_${n} AFTER ${mudanca} BEGIN SELECT ${funcao}(); END`);
+  }
+  return () => vezes;
+}
+
 /** Para cada tabela, a consulta dos `alvo` que uma linha dela muda. */
 export type TabelasVigiadas = Readonly<Record<string, (linha: string) => string>>;
 

@@ -1,3 +1,4 @@
+import { crc32 } from 'node:zlib';
 import { soOrientacao } from './exif.ts';
 import type { Medidas } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
@@ -12,23 +13,17 @@ const FICAM = new Set(
 /** O nome de um bloco que ninguém lê: um texto apagado já não é um texto, e há quem recuse a imagem por isso. */
 const NADA = 'naDa';
 
-const TABELA = Int32Array.from({ length: 256 }, (_, byte) => {
-  let resto = byte;
-  for (let bit = 0; bit < 8; bit++) resto = resto & 1 ? (resto >>> 1) ^ 0xedb88320 : resto >>> 1;
-  return resto;
-});
-
 /** Quem mexe num bloco refaz a conferência dele, do nome até o fim. */
 function* conferirDeNovo(de: number, ate: number): Percurso {
-  let resto = -1;
+  let conferencia = 0;
   for (let em = de; em < ate; ) {
     const bytes = (yield { de: em, minimo: 1 }).subarray(0, ate - em);
     if (bytes.length === 0) return;
-    for (const byte of bytes) resto = (resto >>> 8) ^ (TABELA[(resto ^ byte) & 0xff] ?? 0);
+    conferencia = crc32(bytes, conferencia);
     em += bytes.length;
   }
-  const conferencia = yield { de: ate, minimo: DEPOIS, muda: true };
-  if (conferencia.length >= DEPOIS) conferencia.writeInt32BE(~resto);
+  const guardada = yield { de: ate, minimo: DEPOIS, muda: true };
+  if (guardada.length >= DEPOIS) guardada.writeUInt32BE(conferencia);
 }
 
 export function* limparPng(): Percurso<Medidas> {
