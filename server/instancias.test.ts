@@ -51,7 +51,10 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
   // Um canal fechado ou excluído numa instância tira da voz quem está nele pela outra.
   const outro = new Salas(db).canais.criar(sala.id, 'ana', { nome: 'Outro', tipo: 'voz' });
   if (!outro.ok) throw new Error(outro.erro);
-  for (const [method, canalId] of [['PATCH', sala.voz] as const, ['DELETE', outro.canal.id] as const]) {
+  for (const [method, canalId, porque] of [
+    ['PATCH', sala.voz, { motivo: 'sem-acesso' }],
+    ['DELETE', outro.canal.id, {}],
+  ] as const) {
     expect(await bia.pedir('voz:entrar', { canalId })).toMatchObject({ ok: true });
     const tirada = new Promise((pronto) => bia.socket.once('voz:fim', pronto));
     await fetch(`${uma.url}/api/canais/${canalId}`, {
@@ -59,7 +62,7 @@ test.skipIf(!temRedis)('com Redis, as instâncias falam com as mesmas pessoas (p
       headers: { 'content-type': 'application/json', 'x-quorbel': '1', authorization: `Bearer ${tokenDaAna}` },
       body: JSON.stringify({ permissoes: { acessoRestrito: true } }),
     });
-    expect(await tirada).toEqual({ canalId });
+    expect(await tirada).toEqual({ canalId, ...porque });
   }
 
   // Uma senha trocada numa instância fecha as conexões que a conta tem na outra.

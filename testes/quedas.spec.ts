@@ -127,8 +127,13 @@ test('um envio que ficou sem resposta volta para a caixa só se não chegou', as
   await escrever(bia, 'dois');
   await caixa(bia).fill('três');
   linha.cortar();
-  await expect(caixa(bia)).toHaveValue('um\ndois\ntrês', VOLTA);
-  expect(await conversa(ana)).toEqual(['antes', 'chegou']);
+  // O que volta não se junta ao que ela escreve agora: espera a caixa ficar vazia, uma mensagem por vez.
+  await expect(bia.getByRole('alert')).toHaveText('Não consegui enviar.', VOLTA);
+  for (const texto of ['três', 'um', 'dois']) {
+    await expect(caixa(bia)).toHaveValue(texto);
+    await caixa(bia).press('Enter');
+  }
+  await expect.poll(() => conversa(ana)).toEqual(['antes', 'chegou', 'três', 'um', 'dois']);
   await linha.fechar();
 });
 

@@ -152,8 +152,12 @@ test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de 
   await expect.poll(vivas).toEqual(['ended', 'live']);
   await fazer(`teste.recusar = true; ${desplugar}`);
   await expect(page.getByText('Seu microfone sumiu.')).toBeVisible();
+  // Para todos, quem ninguém ouve está muda.
+  const muda = page.locator('.voz-pessoa').getByLabel('microfone desligado');
+  await expect(muda).toBeVisible();
   await fazer('teste.recusar = false; navigator.mediaDevices.dispatchEvent(new Event("devicechange"))');
   await expect(page.getByText('Microfone de volta.')).toBeVisible();
+  await expect(muda).toBeHidden();
   await expect.poll(vivas).toEqual(['ended', 'ended', 'live']);
 
   // O que outro programa largou volta sem o computador dizer nada: quem liga o microfone de novo o recebe.
@@ -161,10 +165,11 @@ test('o microfone troca de aparelho sozinho, e quem fica sem nenhum o recebe de 
   await expect(page.getByText('Seu microfone sumiu.')).toBeVisible();
   await fazer('teste.recusar = false');
   const microfone = page.getByRole('region', { name: 'Chamada' }).getByRole('button', { name: 'Microfone' });
-  await microfone.click();
+  await expect(muda).toBeVisible();
   await microfone.click();
   await expect.poll(async () => (await vivas()).at(-1)).toBe('live');
   await expect(page.getByText('Microfone de volta.')).toBeVisible();
+  await expect(muda).toBeHidden();
 
   await page.getByRole('button', { name: 'Voz e áudio' }).click();
   await expect(page.getByText('✓ IA ativa no seu microfone.')).toBeVisible();

@@ -98,7 +98,7 @@ test('quem perde o direito a um canal de voz sai dele na hora, com o que transmi
 
     expect((await perder()).status, nome).toBe(200);
     const naBia = await bia.ouviu();
-    expect(naBia, nome).toContainEqual(['voz:fim', { canalId: canal }]);
+    expect(naBia, nome).toContainEqual(['voz:fim', { canalId: canal, motivo: 'sem-acesso' }]);
     expect(naBia, nome).toContainEqual(['stream:encerrada', { id: daBia.id }]);
     const naAna = await ana.ouviu();
     expect(naAna, nome).toContainEqual(['voz:saiu', { canalId: canal, socketId: bia.id }]);

@@ -26,7 +26,7 @@ export function criarConferencia(base: Base, { avisosDeVoz, voz: chamadas, telas
 
     for (const [canalId, pessoas] of vozes) {
       const fora = pessoas.flatMap(({ socketId, usuarioId }) => (perdeu(canalId, usuarioId) ? socketId : []));
-      if (fora.length > 0) chamadas.tirarDaVoz(fora, {});
+      if (fora.length > 0) chamadas.tirarDaVoz(fora, { motivo: 'sem-acesso' });
       // Quem passou a ver o canal ainda não sabe quem está nele.
       else avisarVoz(canalId, salaId);
     }

@@ -126,7 +126,7 @@ test('quem saiu da sala não ouve mais nada dela, em nenhuma conexão', async ()
   expect(tr.salas.membros.remover(sala.id, 'ana', 'bia')).toMatchObject({ ok: true });
   tr.tempoReal.ganchos.aoSairDaSala?.(sala.id, 'bia');
   expect((await bia.ouviu()).map(([nome, dados]) => [nome, dados])).toEqual([
-    ['voz:fim', { canalId: sala.voz }],
+    ['voz:fim', { canalId: sala.voz, motivo: 'fora-da-sala' }],
     ['stream:encerrada', { id: expect.any(String) }],
   ]);
   expect(await ana.nomes()).toEqual(expect.arrayContaining(['voz:saiu', 'voz:estado', 'sala:transmissoes']));
@@ -151,7 +151,7 @@ test('uma sala excluída esvazia as chamadas e avisa cada membro, com a sala abe
   const de = { membros: tr.salas.idsDosMembros(sala.id), canais: [sala.voz, sala.texto] };
   tr.salas.excluir(sala.id, 'ana');
   tr.tempoReal.ganchos.aoExcluirSala?.(sala.id, de);
-  expect(await bia.nomes()).toEqual(['voz:fim', 'voz:estado', 'sala:transmissoes', 'sala:excluida']);
+  expect(await bia.nomes()).toEqual(['sala:excluida', 'voz:fim', 'voz:estado', 'sala:transmissoes']);
   expect(await caio.ouviu()).toEqual([['sala:excluida', { salaId: sala.id }]]);
   expect(tr.voz.estatisticas()).toEqual({ canaisAtivos: 0, emVoz: 0 });
 });

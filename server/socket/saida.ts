@@ -47,7 +47,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
   }
 
   const esvaziarCanais = emTodaInstancia('sala excluída', (salaId: string, canais: string[]) => {
-    for (const canalId of canais) voz.aoExcluirCanal(canalId, salaId);
+    for (const canalId of canais) voz.aoExcluirCanal(canalId, salaId, { motivo: 'fora-da-sala' });
     io.local.in(nomeDaSala(salaId)).socketsLeave(nomeDaSala(salaId));
   });
 
@@ -81,20 +81,23 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     }),
 
     aoMudarDireitos: emTodaInstancia('direitos', conferirDireitos),
-    aoExcluirCanal: emTodaInstancia('canal excluído', voz.aoExcluirCanal),
+    aoExcluirCanal: emTodaInstancia('canal excluído', (canalId: string, salaId: string) =>
+      voz.aoExcluirCanal(canalId, salaId),
+    ),
 
     aoSairDaSala: emTodaInstancia('saiu da sala', (salaId: string, usuarioId: string) => {
       for (const conexao of conexoes.da(usuarioId)) conexao.leave(nomeDaSala(salaId));
-      voz.tirarDaSala(salaId, usuarioId);
+      voz.tirarDaSala(salaId, usuarioId, { motivo: 'fora-da-sala' });
       telas.encerrarTodas((outra) => outra.salaId === salaId && outra.usuarioId === usuarioId);
       presenca.avisarPresenca(salaId);
     }),
 
     aoExcluirSala(salaId: string, { membros, canais }: { membros: readonly string[]; canais: string[] }): void {
-      esvaziarCanais(salaId, canais);
       // A conversa já não diz de quem é, e o telefone da outra pessoa continuaria tocando.
       if (salas.ehDm(salaId)) paraUsuarios(membros).emit('dm:chamada-fim', { salaId });
+      // Antes de a voz acabar: é por aqui que quem estava nela sabe por quê.
       paraUsuarios(membros).emit('sala:excluida', { salaId });
+      esvaziarCanais(salaId, canais);
     },
 
     /**

@@ -47,7 +47,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
     despedir(saidos, fim);
   }
 
-  function tirarDaSala(salaId: string, usuarioId: string, fim: Fim = {}): void {
+  function tirarDaSala(salaId: string, usuarioId: string, fim: Fim): void {
     for (const { socketId } of voz.doUsuario(usuarioId, salaId)) tirarDaVoz([socketId], fim);
   }
 
@@ -58,11 +58,11 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
   }
 
   /** O canal já não existe: quem estava nele sai de uma vez, com um aviso só à sala. */
-  function aoExcluirCanal(canalId: string, salaId: string): void {
+  function aoExcluirCanal(canalId: string, salaId: string, fim: Fim = {}): void {
     const removidos = voz.esvaziarCanal(canalId);
     for (const participante of removidos) {
       telas.largarTransmissoes(participante);
-      aConexao(participante.socketId).emit('voz:fim', { canalId });
+      aConexao(participante.socketId).emit('voz:fim', { canalId, ...fim });
     }
     telas.encerrarTodas((transmissao) => transmissao.canalId === canalId);
     if (removidos.length === 0) return;

@@ -77,7 +77,9 @@ test('toda falha chega com um texto para mostrar', async ({ page }) => {
     [{ status: 409, json: { erro: 'Já existe.' } }, ['Já existe.', 409, { erro: 'Já existe.' }]],
     [{ status: 502, body: '<html>caiu</html>' }, ['Erro 502', 502, null]],
     ['queda', ['Não consegui falar com o servidor.', null, null]],
-    [{ status: 204 }, 'resolveu null'],
+    // O servidor que reinicia corta a resposta no meio.
+    [{ body: '{"salas":[' }, ['Não consegui falar com o servidor.', null, null]],
+    [{ status: 204 }, ['Não consegui falar com o servidor.', null, null]],
   ];
   for (const [resposta, esperado] of casos) {
     await page.unrouteAll();

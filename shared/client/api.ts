@@ -37,6 +37,10 @@ export interface OpcoesDaApi {
   aoPerderSessao?: () => void;
 }
 
+/** De volta a esta página pelo histórico, o navegador responderia com o que guardou, por mais velho que fosse. */
+const [chegada] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+const DO_HISTORICO = chegada?.type === 'back_forward' ? 'no-cache' : undefined;
+
 /** Um pedido à API, com o caminho depois de `/api`. Uma recusa vira `ErroApi`. */
 const criarPedir =
   ({ servidor, token = () => null, aoPerderSessao }: OpcoesDaApi): Pedir =>
@@ -52,10 +56,12 @@ const criarPedir =
       headers,
       body: corpo === undefined ? undefined : JSON.stringify(corpo),
       credentials: 'same-origin',
-      cache: deAgora,
+      cache: deAgora ?? DO_HISTORICO,
       signal: metodo === 'GET' ? AbortSignal.timeout(LEITURA_MAX_MS) : null,
     });
-    const dados = await resposta.json().catch(() => null);
+    const lido = resposta.json();
+    // Uma resposta cortada no meio é como a linha que caiu: ninguém sabe o que ela dizia.
+    const dados = await (resposta.ok ? lido : lido.catch(() => null));
     if (resposta.status === 401) aoPerderSessao?.();
     if (!resposta.ok) throw new ErroApi(dados?.erro || `Erro ${resposta.status}`, resposta.status, dados);
     return dados;

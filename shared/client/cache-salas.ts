@@ -1,6 +1,7 @@
 import type { Mensagem } from '../protocolo/registros.ts';
 import type { DetalheDaSala } from '../protocolo/rotas.ts';
 import { apagarLocais, gravarLocal, gravarTextoLocal, lerLocal } from './guardado.ts';
+import { apagarRascunhos } from './rascunhos.ts';
 
 const MAX_SALAS = 40;
 const MAX_CANAIS = 60;
@@ -67,10 +68,11 @@ export function mesmasMensagens(uma: Mensagem[] | null, outra: Mensagem[] | null
   return JSON.stringify(uma) === JSON.stringify(outra);
 }
 
-/** Tira do aparelho as salas de todas as contas: quem sai não deixa nada para trás. */
+/** Tira do aparelho as salas de todas as contas, e o que se escrevia nelas: quem sai não deixa nada para trás. */
 export function apagarTudo(): void {
   limpezas++;
   apagarLocais(PREFIXO);
+  apagarRascunhos();
 }
 let limpezas = 0;
 

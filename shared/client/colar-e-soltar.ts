@@ -1,3 +1,5 @@
+import { camadaAberta } from './ui/index.ts';
+
 const doisDigitos = (numero: number) => String(numero).padStart(2, '0');
 
 const ehImagem = ({ type }: File) => type.startsWith('image/');
@@ -69,8 +71,7 @@ export function ligarColarGlobal(receber: Receber, { seVazio }: { seVazio?: () =
   });
   document.addEventListener('paste', async (evento) => {
     // O que se cola num diálogo, nos ajustes ou nos comentários de uma publicação não é da conversa de baixo.
-    const porCima = '.modal-fundo, .aj-fundo, .comu-folha-fundo, .visor';
-    if (evento.defaultPrevented || document.querySelector(porCima)) return;
+    if (evento.defaultPrevented || camadaAberta('tela', 'imagem', 'chamada')) return;
     const imagens = arquivosColados(evento).filter(ehImagem);
     if (imagens.length > 0) {
       evento.preventDefault();

@@ -77,7 +77,10 @@ function mandar<Resposta>({ servidor, token }: Servidor, caminho: string, corpo:
       const { status, response: resposta } = pedido;
       const grande = 'O servidor recusou o arquivo por ser grande demais (limite do proxy, não do Quorbel).';
       const texto = resposta?.erro || (status === 413 ? grande : semTexto);
-      if (status >= 200 && status < 300 && resposta) pronto(resposta);
+      const aceito = status >= 200 && status < 300;
+      // Aceito, mas com a resposta cortada no meio: como se a linha tivesse caído.
+      if (aceito && !resposta) semLinha();
+      else if (aceito) pronto(resposta);
       else falhar(new ErroApi(texto, status, resposta));
     });
     sinal?.addEventListener('abort', cancelar);
@@ -154,12 +157,21 @@ interface Midia extends Acompanhamento {
   semTexto?: string;
 }
 
+let aCaminho = 0;
+/** Se algum arquivo desta página ainda sobe. */
+export const subindo = (): boolean => aCaminho > 0;
+
 /** Manda uma imagem, um som ou qualquer outro arquivo a uma rota que recebe o arquivo em si. */
-export function enviarMidia<Resposta>(
+export async function enviarMidia<Resposta>(
   servidor: Servidor,
   { caminho, blob, emPartes = false, semTexto = 'Falha ao enviar a imagem.', ...resto }: Midia,
 ): Promise<Resposta> {
   const enviar = emPartes && blob.size > PARTE ? mandarEmPartes : mandarInsistindo;
   const tipo = blob.type || 'application/octet-stream';
-  return enviar<Resposta>(servidor, caminho, { dados: blob, tipo, semTexto, ...resto });
+  aCaminho++;
+  try {
+    return await enviar<Resposta>(servidor, caminho, { dados: blob, tipo, semTexto, ...resto });
+  } finally {
+    aCaminho--;
+  }
 }

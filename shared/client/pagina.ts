@@ -9,6 +9,7 @@ import { ligarConversa } from './conversa/index.ts';
 import { ligarDicas } from './dicas.ts';
 import { ligarDoacoes } from './doacoes/index.ts';
 import { aoEntrarNoutraAba } from './entrada.ts';
+import { subindo } from './enviar-arquivo.ts';
 import { ligarEventos } from './eventos/index.ts';
 import { ligarFeedback } from './feedback/index.ts';
 import { ligarLigacaoDireta } from './ligacao-direta/index.ts';
@@ -24,6 +25,7 @@ import { ligarPalco } from './palco/index.ts';
 import { type AbrirPerfil, ligarPerfil } from './perfil/index.ts';
 import { ligarPesquisa } from './pesquisa/index.ts';
 import { ligarPresentes } from './presentes/index.ts';
+import { apagarRascunhos } from './rascunhos.ts';
 import { ligarRecompensas } from './recompensas/index.ts';
 import { aoSairNoutraAba } from './saida.ts';
 import { ligarSalas } from './salas/index.ts';
@@ -45,7 +47,7 @@ const ehDaConta = (falha: unknown): boolean =>
  */
 export function ligarPagina(plataforma: Plataforma) {
   const nucleo = criarNucleo(plataforma);
-  const { api, pagina, ligacao, aviso, carregarSalas, conferirSalas } = nucleo;
+  const { api, pagina, ligacao, perdas, aviso, carregarSalas, conferirSalas } = nucleo;
 
   /** Numa linha lenta, cada pedido que espera por outro se sente: saem juntos, antes de a página se montar. */
   function pedirTudo() {
@@ -105,14 +107,18 @@ export function ligarPagina(plataforma: Plataforma) {
   ligarDicas();
   segurarCliqueDuplo();
   vigiarEscrita();
+  perdas.vigiar((ato) => subindo() && `Um arquivo ainda está subindo: ${ato} interrompe o envio.`);
 
   // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
-  aoSairNoutraAba(() => api.eu().catch(() => {}));
+  aoSairNoutraAba(() => {
+    apagarRascunhos();
+    api.eu().catch(() => {});
+  });
   /** Outra pessoa entrou neste navegador: com o nome de quem estava, a página agiria por ela. */
   function conferirConta(conta: string): void {
     if (conta === pagina.euId()) return;
-    // Não há o que perguntar: a transmissão acaba com a conta.
-    pagina.mudar({ minhaTransmissao: null });
+    // Não há o que perguntar: a chamada e a transmissão acabam com a conta.
+    perdas.largar();
     location.reload();
   }
   aoEntrarNoutraAba(conferirConta);
@@ -137,7 +143,7 @@ export function ligarPagina(plataforma: Plataforma) {
     // Só as bordas esperam pela loja: quem já está na tela a veste quando ela chega.
     const vestidos = recompensas.carregar(loja);
     await salas;
-    if (alvo) await conversa.abrirSala(alvo, { silencioso: true, detalhe });
+    if (alvo) await conversa.abrirSala(alvo, { canalId: conversa.ondeEscrevia(alvo), silencioso: true, detalhe });
     else conversa.mostrarInicio();
     const [doar, naLoja] = [plataforma.pedidoInicial('doar'), plataforma.pedidoInicial('loja')];
     const post = /^\d+$/.exec(plataforma.pedidoInicial('post') ?? '')?.[0];

@@ -27,12 +27,12 @@ export function umaPorVez<Pedido extends unknown[]>(
 
 /** O que um botão faz para abrir uma tela que só vem com o clique. */
 export function abridor<Tela>(
-  { tentar, pagina }: Pick<Nucleo, 'tentar' | 'pagina'>,
+  { trazer, pagina }: Pick<Nucleo, 'trazer' | 'pagina'>,
   buscar: () => Promise<Tela>,
   abrir: (tela: Tela) => void,
 ): () => Promise<void> {
   return umaPorVez(async () => {
-    const tela = await tentar(comFolha(buscar()));
+    const tela = await trazer(comFolha(buscar()));
     if (tela && pagina.estado.eu) abrir(tela as Tela);
   });
 }

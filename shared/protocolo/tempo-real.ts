@@ -186,7 +186,12 @@ export interface Anuncios {
   };
   'voz:saiu': { canalId: string; socketId: string };
   'voz:estado': { salaId: string; canalId: string; participantes: ParticipanteNaLista[] };
-  'voz:fim': { canalId: string; motivo?: 'outro-aparelho' | 'desconectado'; por?: string };
+  /** Sem motivo, o canal foi excluído. */
+  'voz:fim': {
+    canalId: string;
+    motivo?: 'outro-aparelho' | 'desconectado' | 'sem-acesso' | 'fora-da-sala';
+    por?: string;
+  };
   'voz:mover': { canal: Pick<LinhaDeCanal, 'id' | 'nome' | 'sala_id' | 'tipo'>; por: string };
   'voz:sinal': { de: string; dados: unknown };
   'som:tocar': {

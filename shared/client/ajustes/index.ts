@@ -3,7 +3,7 @@ import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { prenderTeclado } from '../ui/index.ts';
+import { abrirCamada } from '../ui/index.ts';
 import { secaoCargos } from './cargos.ts';
 import { secaoConvites } from './convites.ts';
 import { direitosNa } from './direitos.ts';
@@ -40,8 +40,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
   };
   const direitos = () => direitosNa(detalhe(), pagina.euId());
 
-  const quemTinhaOFoco = document.activeElement;
-  const vigia = new AbortController();
+  let naTela = true;
   let atual: NomeDaSecao = 'visao';
   let rascunho: Rascunho | null = null;
   let acompanhar: (() => void) | null = null;
@@ -75,11 +74,11 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     el(
       'div',
       { class: 'aj-fechar' },
-      botaoDeIcone('Fechar (Esc)', ICONES.fechar, () => segurar() || fechar(), { 'aria-label': 'Fechar' }),
+      botaoDeIcone('Fechar (Esc)', ICONES.fechar, tentarFechar, { 'aria-label': 'Fechar' }),
       el('span', { 'aria-hidden': 'true' }, 'ESC'),
     ),
   );
-  const fundo = el('div', { class: 'aj-tela aj-fundo', onclose: () => segurar() || fechar() }, janela);
+  const fundo = el('div', { class: 'aj-tela aj-fundo' }, janela);
 
   function pintarBarra(): void {
     barra.hidden = !rascunho?.sujo();
@@ -96,6 +95,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     const foco = document.activeElement;
     if (barra.hidden && (foco === document.body || barra.contains(foco))) conteudo.focus();
     else if (foco === document.body) salvar.focus();
+    acompanharSala();
   }
 
   let tremor = 0;
@@ -109,6 +109,10 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
     barra.classList.add('tremendo');
     tremor = window.setTimeout(() => barra.classList.remove('tremendo'), TREMOR_MS);
     return true;
+  }
+
+  function tentarFechar(): void {
+    if (!segurar()) fechar();
   }
 
   function desenharNav(): void {
@@ -165,38 +169,26 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
   }
 
   function fechar(): void {
-    if (vigia.signal.aborted) return;
-    vigia.abort();
+    if (!naTela) return;
+    naTela = false;
     largarSala();
     largarDesenho();
     menu.fechar();
-    fundo.remove();
-    prenderTeclado();
-    if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    tirar();
+  }
+  /** O que se escreveu e não se salvou espera aqui, também com outra conversa atrás, enquanto a sala existir. */
+  function acompanharSala(): void {
+    const existe = pagina.estado.salas.some(({ id }) => id === salaId);
+    if (!existe || (pagina.salaAtual() !== salaId && !rascunho?.sujo())) fechar();
   }
   // Na hora: enquanto a tela está aberta, a sala seguinte não recebe o foco.
-  const largarSala = pagina.observarJa(['detalhe'], () => {
-    if (pagina.salaAtual() !== salaId) fechar();
-  });
+  const largarSala = pagina.observarJa(['detalhe', 'salas'], acompanharSala);
   const largarDesenho = pagina.observar(['detalhe'], () => {
     desenharNav();
     acompanhar?.();
     pintarBarra();
   });
-  document.addEventListener(
-    'keydown',
-    (evento) => {
-      // O que se abriu por cima fecha primeiro, e cuida da própria tecla.
-      if (evento.key !== 'Escape' || menu.aberto() || document.querySelector('.modal-fundo')) return;
-      evento.preventDefault();
-      evento.stopImmediatePropagation();
-      if (!segurar()) fechar();
-    },
-    { capture: true, signal: vigia.signal },
-  );
-
-  document.body.append(fundo);
-  prenderTeclado();
+  const tirar = abrirCamada(fundo, 'tela', { aoEsc: tentarFechar, aoCeder: tentarFechar });
   mostrar('visao');
   janela.focus();
 }

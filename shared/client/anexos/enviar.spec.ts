@@ -71,7 +71,7 @@ test('uma recusa diz por quê, uma linha muda não segura o envio para sempre, e
   await abrir(page);
   expect(await page.evaluate('enviar(1)')).toBe('A sala está cheia.');
   expect(await page.evaluate('enviar(1)')).toContain('limite do proxy');
-  expect(await page.evaluate('enviar(1)')).toBe('Falha ao enviar o arquivo.');
+  expect(await page.evaluate('enviar(1)')).toBe('Falha ao enviar o arquivo. Confira a conexão.');
   await page.evaluate('void (window.mudo = enviar(1))');
   await page.clock.fastForward(61_000);
   expect(await page.evaluate('mudo')).toBe('Falha ao enviar o arquivo. Confira a conexão.');

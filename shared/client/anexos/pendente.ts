@@ -9,18 +9,16 @@ import { bytesLegiveis } from './mostrar.ts';
 
 const DE_NOVO_MS = 2000;
 
-interface Pendente {
-  arquivo: File;
-  cartao: HTMLElement;
-  cancelar: AbortController;
+/** Um arquivo escolhido para uma mensagem. Ele sobe onde quer que espere por ela, à vista ou não. */
+export interface Pendente {
   /** O arquivo já no servidor; nada enquanto ele sobe. */
-  anexoId: string | null;
-}
-
-export interface AnexoLevado {
-  id: string;
-  /** A mensagem não foi, e o arquivo volta a esperar. O que já sumiu do servidor sobe de novo. */
-  devolver: (como: { sumiu: boolean }) => void;
+  id: string | null;
+  cartao: HTMLElement;
+  /** Falso quando a pessoa o tirou, ou quando ele não subiu. */
+  vale: () => boolean;
+  tirar: () => void;
+  /** De novo, quando ele sumiu do servidor antes de a mensagem ir. */
+  subir: () => Promise<void>;
 }
 
 function figura(arquivo: File): HTMLElement {
@@ -32,36 +30,33 @@ function figura(arquivo: File): HTMLElement {
   return el('img', { class: 'anexo-pendente-figura', alt: '', src: endereco, onload: largar, onerror: largar });
 }
 
-/**
- * O arquivo que vai com a próxima mensagem. Cada sala tem o seu: em outra ele some da vista, o envio continua, e de
- * volta ele está ali.
- */
+/** O arquivo que vai com a mensagem da caixa. */
 export function criarAnexoPendente(
   { plataforma, pagina, ligacao, aviso }: Nucleo,
   { antesDe, focar }: { antesDe: HTMLElement; focar: () => void },
 ) {
-  const pendentes = new Map<string, Pendente>();
+  let atual: Pendente | null = null;
   const lugar = el('div', { class: 'anexo-lugar' });
   antesDe.before(lugar);
-  const doLugar = () => pendentes.get(pagina.salaAtual() ?? '');
-  const mostrar = () => lugar.replaceChildren(...[doLugar()?.cartao].filter((cartao) => cartao !== undefined));
-  pagina.observarJa(['detalhe'], mostrar);
 
-  function tirar(salaId: string): void {
-    pendentes.get(salaId)?.cancelar.abort();
-    pendentes.delete(salaId);
-    mostrar();
+  function por(pendente: Pendente | null): void {
+    atual = pendente?.vale() ? pendente : null;
+    lugar.replaceChildren(...(atual ? [atual.cartao] : []));
   }
 
-  async function preparar(salaId: string, arquivo: File): Promise<void> {
-    tirar(salaId);
-    const canalId = pagina.canalAtual();
+  function criarPendente(salaId: string, canalId: string, arquivo: File): Pendente {
     const tamanho = bytesLegiveis(arquivo.size);
-    const situacao = el('small', { role: 'status' }, `enviando… ${tamanho}`);
+    const situacao = el('small', { role: 'status' });
     const barra = el('i');
+    const cancelar = new AbortController();
+    const { signal: sinal } = cancelar;
+    function tirar(): void {
+      cancelar.abort();
+      if (atual === pendente) por(null);
+    }
     const cartao = el(
       'div',
-      { class: 'anexo-pendente enviando' },
+      { class: 'anexo-pendente' },
       figura(arquivo),
       el(
         'span',
@@ -70,71 +65,64 @@ export function criarAnexoPendente(
         situacao,
         el('div', { class: 'trilho' }, barra),
       ),
-      botaoDeIcone('Remover', ICONES.fechar, () => tirar(salaId)),
+      botaoDeIcone('Remover', ICONES.fechar, tirar),
     );
-    const cancelar = new AbortController();
-    const pendente: Pendente = { arquivo, cartao, cancelar, anexoId: null };
-    pendentes.set(salaId, pendente);
-    mostrar();
-    const aindaVale = () => pendentes.get(salaId) === pendente;
-    try {
-      const anexo = await enviarAnexo(plataforma, salaId, arquivo, {
-        sinal: cancelar.signal,
-        aoProgresso(fracao) {
-          const porcento = `${Math.floor(fracao * 100)}%`;
-          situacao.textContent = `enviando… ${porcento} de ${tamanho}`;
-          barra.style.width = porcento;
-        },
-        async esperarLinha() {
-          situacao.textContent = 'sem conexão · o envio continua quando ela voltar';
-          do await new Promise((passou) => setTimeout(passou, DE_NOVO_MS));
-          while (!ligacao.conectada() && !cancelar.signal.aborted);
-        },
-      });
-      if (!aindaVale()) return;
-      pendente.anexoId = anexo.id;
-      guardarPreviaLocal(anexo.id, arquivo);
-      cartao.classList.remove('enviando');
-      barra.style.width = '100%';
-      situacao.textContent = `pronto · ${bytesLegiveis(anexo.tamanho)} · fica 30 dias no servidor`;
-      // Noutro canal, um Enter a caminho publicaria ali o que se escolheu para este.
-      if (cartao.isConnected && canalId === pagina.canalAtual()) focar();
-    } catch (erro) {
-      if (erro instanceof EnvioCancelado || !aindaVale()) return;
-      aviso(textoDaFalha(erro), true);
-      tirar(salaId);
+
+    async function subir(): Promise<void> {
+      pendente.id = null;
+      cartao.classList.add('enviando');
+      situacao.textContent = `enviando… ${tamanho}`;
+      barra.style.width = '0';
+      try {
+        const anexo = await enviarAnexo(plataforma, salaId, arquivo, {
+          sinal,
+          aoProgresso(fracao) {
+            const porcento = `${Math.floor(fracao * 100)}%`;
+            situacao.textContent = `enviando… ${porcento} de ${tamanho}`;
+            barra.style.width = porcento;
+          },
+          async esperarLinha() {
+            situacao.textContent = 'sem conexão · o envio continua quando ela voltar';
+            do await new Promise((passou) => setTimeout(passou, DE_NOVO_MS));
+            while (!ligacao.conectada() && !sinal.aborted);
+          },
+        });
+        if (sinal.aborted) return;
+        pendente.id = anexo.id;
+        guardarPreviaLocal(anexo.id, arquivo);
+        cartao.classList.remove('enviando');
+        barra.style.width = '100%';
+        situacao.textContent = `pronto · ${bytesLegiveis(anexo.tamanho)} · fica 30 dias no servidor`;
+        // Noutro canal, um Enter a caminho publicaria ali o que se escolheu para este.
+        if (atual === pendente && canalId === pagina.canalAtual()) focar();
+      } catch (erro) {
+        if (erro instanceof EnvioCancelado || sinal.aborted) return;
+        aviso(textoDaFalha(erro), true);
+        tirar();
+      }
     }
+    const pendente: Pendente = { id: null, cartao, vale: () => !sinal.aborted, tirar, subir };
+    return pendente;
   }
 
   return {
     /** O que se escolheu, colou ou soltou. Vai um por mensagem. */
     receber(arquivos: readonly File[]): void {
       const [primeiro] = arquivos;
-      const salaId = pagina.salaAtual();
-      if (arquivos.length > 1) aviso('Um arquivo por vez — enviei o primeiro.');
+      const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
       if (!primeiro) return;
-      if (salaId) preparar(salaId, primeiro);
-      else aviso('Abra uma conversa para enviar o arquivo.', true);
+      if (!salaId || !canalId) aviso('Abra uma conversa para enviar o arquivo.', true);
+      // Uma imagem colada sem querer jogaria fora um envio de meia hora.
+      else if (atual) aviso('Um arquivo por vez: envie ou remova antes o que já está aqui.', true);
+      else {
+        if (arquivos.length > 1) aviso('Um arquivo por vez — enviei o primeiro.');
+        const pendente = criarPendente(salaId, canalId, primeiro);
+        por(pendente);
+        pendente.subir();
+      }
     },
-    enviando: () => doLugar()?.anexoId === null,
-    pronto: () => Boolean(doLugar()?.anexoId),
-    /** O arquivo pronto da sala aberta, que a partir daqui é da mensagem que o leva. */
-    levar(): AnexoLevado | null {
-      const salaId = pagina.salaAtual() ?? '';
-      const pendente = pendentes.get(salaId);
-      if (!pendente?.anexoId) return null;
-      tirar(salaId);
-      return {
-        id: pendente.anexoId,
-        devolver({ sumiu }) {
-          // Outro já pode esperar no lugar dele.
-          if (pendentes.has(salaId)) return;
-          if (sumiu) return void preparar(salaId, pendente.arquivo);
-          pendentes.set(salaId, pendente);
-          mostrar();
-        },
-      };
-    },
+    atual: () => atual,
+    por,
   };
 }
 

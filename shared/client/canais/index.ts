@@ -106,12 +106,8 @@ export function ligarCanais(
   });
 
   ligacao.ouvir('sala:canais', ({ salaId, canais, categorias, excluido }) => {
-    const { detalhe, canalAtual } = estado;
+    const { detalhe } = estado;
     if (salaId !== pagina.salaAtual() || !detalhe) return;
-    pagina.mudar({ detalhe: { ...detalhe, canais, categorias } });
-    const aberto = canais.find(({ id }) => id === canalAtual);
-    if (aberto && !aberto.bloqueado && canalAtual !== excluido) return;
-    const outro = canais.find(({ tipo, bloqueado }) => tipo === 'texto' && !bloqueado);
-    conversa.abrirCanal(outro?.id ?? null);
+    conversa.trocarDetalhe({ ...detalhe, canais: canais.filter(({ id }) => id !== excluido), categorias });
   });
 }

@@ -8,17 +8,17 @@ import { umaPorVez } from '../tela-a-pedido.ts';
 
 /** Os botões de quem cuida dos canais, na lateral. O que eles abrem só vem com o primeiro clique. */
 export function ligarOpcoes(nucleo: Nucleo, { abrirCanal }: Conversa) {
-  const { pagina, tentar } = nucleo;
+  const { pagina, trazer } = nucleo;
   const criar = umaPorVez(async (tipo: Canal['tipo'], categoriaId: string | null = null) => {
     const salaId = pagina.salaAtual();
-    const modulo = await tentar(import('../ajustes/canal.ts'));
+    const modulo = await trazer(import('../ajustes/canal.ts'));
     modulo?.abrirCriarCanal(nucleo, { salaId, tipo, categoriaId, abrirCanal });
   });
   const editarCanal = umaPorVez(async (canal: Canal) =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirEditarCanal(nucleo, canal),
+    (await trazer(import('../ajustes/canal.ts')))?.abrirEditarCanal(nucleo, canal),
   );
   const editarCategoria = umaPorVez(async (categoria: Categoria) =>
-    (await tentar(import('../ajustes/categoria.ts')))?.abrirEditarCategoria(nucleo, categoria),
+    (await trazer(import('../ajustes/categoria.ts')))?.abrirEditarCategoria(nucleo, categoria),
   );
 
   return {

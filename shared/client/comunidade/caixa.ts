@@ -7,9 +7,9 @@ import { ICONES } from '../icones.ts';
 import { criarEnvioUnico } from './envio-unico.ts';
 import type { Caixa, Praca } from './praca.ts';
 
-/** A linha em que se comenta. */
-export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao): Caixa {
-  const { pedir, pagina, aviso } = nucleo;
+/** A linha em que se comenta. `onde` a separa de outra da mesma publicação. */
+export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao, onde: 'folha' | 'cartao'): Caixa {
+  const { pedir, pagina, rascunhos, aviso } = nucleo;
   let alvo: Comentario | null = null;
   let enviando = false;
   const enviarUmaVez = criarEnvioUnico();
@@ -21,6 +21,7 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     'aria-label': 'Adicionar um comentário',
     oninput: pintar,
   });
+  const esquecer = rascunhos.acompanhar(campo, `${onde}:${post.id}`);
   const publicar = botao('Publicar', null, { type: 'submit', class: 'btn-link', disabled: true });
   const form = el('form', { class: 'comentar', onsubmit: enviar }, campo, publicar);
   const aQuem = el('b');
@@ -78,6 +79,7 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     try {
       const { comentario, post: comEle } = await mandar(texto);
       campo.value = '';
+      esquecer();
       responder(null);
       atualizar(comEle);
       caixa.aoComentar(comentario);
@@ -100,5 +102,6 @@ export function caixaDeComentar({ nucleo, atualizar }: Praca, post: Publicacao):
     vazia: () => !enviando && (campo.value.trim() === '' || soChama()),
     aoComentar() {},
   };
+  pintar();
   return caixa;
 }

@@ -87,7 +87,7 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
   const reacoes = el('div', { class: 'msg-reacoes' });
   const ver = el('button', { type: 'button', class: 'publicacao-ver', onclick: abrirComentarios });
   const previa = el('div', { class: 'publicacao-previa', onclick: abrirComentarios });
-  const caixa = caixaDeComentar(praca, post);
+  const caixa = caixaDeComentar(praca, post, 'cartao');
   caixa.aoComentar = (comentario) => folha?.entrar(comentario);
   caixa.form.classList.add('rapida');
 

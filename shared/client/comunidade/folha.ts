@@ -4,7 +4,7 @@ import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { semEsticar, srcAutenticado } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
-import { comTeclado, prenderTeclado } from '../ui/index.ts';
+import { abrirCamada, comTeclado } from '../ui/index.ts';
 import { cabecaDoPost, quem } from './autor.ts';
 import { caixaDeComentar } from './caixa.ts';
 import { ligarCliques } from './cliques.ts';
@@ -42,10 +42,9 @@ export function abrirFolha(
 ): Folha {
   const { post } = cartao;
   const { nucleo } = praca;
-  const { plataforma, popover, menu, pagina } = nucleo;
+  const { plataforma, popover } = nucleo;
   const token = plataforma.token() ?? undefined;
-  const quemTinhaOFoco = document.activeElement;
-  const vigia = new AbortController();
+  let aberta = true;
 
   function midia(): HTMLElement {
     const foto = el('img', {
@@ -72,7 +71,7 @@ export function abrirFolha(
   const coracao = botaoDeCurtir(post, curtir);
   const numeros = el('small');
   const reacoes = el('div', { class: 'msg-reacoes' });
-  const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post);
+  const caixa = praca.caixas.get(post.id) ?? caixaDeComentar(praca, post, 'folha');
   const pe = el(
     'div',
     { class: 'folha-pe' },
@@ -125,19 +124,16 @@ export function abrirFolha(
       pe,
     ),
   );
-  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}`, onclose: fechar }, folha);
+  const fundo = el('div', { class: `folha-fundo comu-folha-fundo${comFoto}` }, folha);
 
   function fechar(): void {
-    if (vigia.signal.aborted) return;
-    vigia.abort();
+    if (!aberta) return;
+    aberta = false;
     // O que se escrevia espera por quem voltar.
     if (caixa.vazia()) praca.caixas.delete(post.id);
     else praca.caixas.set(post.id, caixa);
-    largarPagina();
     popover.fechar();
-    fundo.remove();
-    prenderTeclado();
-    if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    tirar();
     aoFechar();
   }
   function pintar(): void {
@@ -154,30 +150,15 @@ export function abrirFolha(
   fundo.addEventListener('click', ({ target }) => {
     if (target === fundo && !apertouDentro) fechar();
   });
-  // Na subida, depois de a página ver que há algo aberto: o mesmo Esc não leva também ao Início.
-  document.addEventListener(
-    'keydown',
-    ({ key }) => {
-      if (key !== 'Escape' || menu.aberto() || document.querySelector('.modal-fundo, .visor')) return;
-      if (popover.aberto()) popover.fechar();
-      else fechar();
-    },
-    { signal: vigia.signal },
-  );
-
-  // Do cartão de alguém se vai à conversa com a pessoa: a tela nova não fica escondida atrás desta.
-  const salaDeBaixo = pagina.salaAtual();
-  const largarPagina = pagina.observarJa(['detalhe'], () => {
-    if (pagina.salaAtual() !== salaDeBaixo) fechar();
-  });
-
   praca.conversou(fechar);
   pintar();
-  document.body.append(fundo);
-  prenderTeclado();
-  // Num telefone, o foco abriria o teclado por cima do que se veio ler.
-  const naMao = matchMedia('(pointer: coarse)').matches;
-  (naMao ? folha : caixa.campo).focus({ preventScroll: true });
+  // Do cartão de alguém se vai à conversa com a pessoa: a tela nova não fica escondida atrás desta.
+  const tirar = abrirCamada(fundo, 'tela', {
+    aoEsc: fechar,
+    aoCeder: fechar,
+    // Num telefone, o foco abriria o teclado por cima do que se veio ler.
+    campo: () => (matchMedia('(pointer: coarse)').matches ? null : caixa.campo),
+  });
   fios.carregar();
   return { fechar, entrar: fios.entrar, pintar };
 }

@@ -22,7 +22,7 @@ const textoDe = (erro: unknown) => (erro instanceof FotoRecusada ? erro.message 
 
 /** Onde se escreve uma publicação. O que falhou fica ali, para tentar de novo. */
 export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => void) {
-  const { plataforma, pagina, pedir, aviso, avatar } = praca.nucleo;
+  const { plataforma, pagina, pedir, rascunhos, perdas, aviso, avatar } = praca.nucleo;
   let foto: File | null = null;
   let publicando = false;
   const enviarUmaVez = criarEnvioUnico();
@@ -30,10 +30,13 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
   const campo = el('textarea', {
     rows: 1,
     maxlength: LIMITE,
+    autocomplete: 'off',
     placeholder: 'Compartilhe algo com a comunidade…',
     'aria-label': 'Nova publicação',
     oninput: pintar,
   });
+  const esquecer = rascunhos.acompanhar(campo, 'publicacao');
+  perdas.vigiar((ato) => foto !== null && `A foto que você escolheu ainda não foi publicada: ${ato} a descarta.`);
   const imagem = el('img', { alt: 'Foto da publicação' });
   const previa = el(
     'div',
@@ -155,6 +158,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
       });
       ocupar(false);
       campo.value = '';
+      esquecer();
       escolherFoto(null);
       guardarFoco(campo);
       aoPublicar(post);
@@ -165,6 +169,7 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
     }
   }
 
+  pintar();
   const termos = el(
     'p',
     { class: 'publicar-termos' },

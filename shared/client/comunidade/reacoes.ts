@@ -10,8 +10,8 @@ const RAPIDAS = ['❤️', '😂', '😮', '😢', '👏', '🔥'];
 
 type Escolher = (emoji: string) => unknown;
 
-async function abrirTodas({ popover, tentar }: Nucleo, ancora: HTMLElement, aoEscolher: Escolher): Promise<void> {
-  const modulo = await tentar(import('../emoji/painel.ts'));
+async function abrirTodas({ popover, trazer }: Nucleo, ancora: HTMLElement, aoEscolher: Escolher): Promise<void> {
+  const modulo = await trazer(import('../emoji/painel.ts'));
   if (!modulo || !ancora.isConnected) return;
   const painel = modulo.criarPainelEmoji((emoji) => {
     popover.fechar();

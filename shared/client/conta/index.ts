@@ -13,7 +13,7 @@ import type { RecursosDaConta } from './recursos.ts';
 /** A própria conta no pé da lateral, e o que muda em qualquer pessoa da tela. */
 export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
   const { notificacoes, niveis, transmissao } = recursos;
-  const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, tentar } = nucleo;
+  const { api, plataforma, pagina, ligacao, casca, aviso, avatar, popover, trazer } = nucleo;
   const { estado, mudar } = pagina;
   const dicaDaFoto = 'Foto de perfil e status';
   let menuAberto = false;
@@ -51,7 +51,7 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
   );
 
   async function abrirMenu(): Promise<void> {
-    const modulo = await tentar(import('./abrir-menu.ts'));
+    const modulo = await trazer(import('./abrir-menu.ts'));
     modulo?.abrirMenuDaConta(nucleo, { ...recursos, copiarCodigo: copiarMeuCodigo }, foto);
   }
 
@@ -118,8 +118,6 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
     mudar({ vozes, detalhe: { ...detalhe, membros, dm: dm && outro ? { ...dm, outro } : dm } });
   });
   ligacao.ouvir('conta:excluida', () => {
-    // A quem transmite o navegador perguntaria se quer mesmo sair, e quem ficasse não teria mais página.
-    transmissao.tela.parar({ silencioso: true });
     apagarTudo();
     plataforma.aoSair();
   });

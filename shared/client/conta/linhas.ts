@@ -14,15 +14,15 @@ export function linhasDaConta(
   eu: ContaPropria,
   { notificacoes, niveis, doar }: RecursosDaConta,
 ): LinhaDaConta[][] {
-  const { aviso, tentar } = nucleo;
+  const { aviso, trazer } = nucleo;
   const escolherTema = async () =>
-    (await tentar(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo, doar);
-  const trocarNome = async () => (await tentar(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
-  const escreverBio = async () => (await tentar(import('./biografia.ts')))?.abrirBiografia(nucleo);
-  const conectarSteam = async () => (await tentar(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
+    (await trazer(import('../aparencia/escolher-tema.ts')))?.abrirEscolhaDeTema(nucleo, doar);
+  const trocarNome = async () => (await trazer(import('./nome.ts')))?.abrirTrocaDeNome(nucleo);
+  const escreverBio = async () => (await trazer(import('./biografia.ts')))?.abrirBiografia(nucleo);
+  const conectarSteam = async () => (await trazer(import('../steam/conectar.ts')))?.abrirConexaoComSteam(nucleo);
   const escolherSom = async () =>
-    (await tentar(import('../sons-da-sala/som-de-entrada.ts')))?.abrirSomDeEntrada(nucleo, doar);
-  const abrirPrivacidade = async () => (await tentar(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
+    (await trazer(import('../sons-da-sala/som-de-entrada.ts')))?.abrirSomDeEntrada(nucleo, doar);
+  const abrirPrivacidade = async () => (await trazer(import('./privacidade.ts')))?.abrirPrivacidade(nucleo);
   const trocarCursor = () => aviso(alternarCursor() ? 'Cursor do Quorbel ligado.' : 'Voltou o cursor do sistema.');
 
   return [

@@ -7,15 +7,14 @@ import type { CascaDaSala } from '../cache-salas.ts';
 import type { AbaDoInicio } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import type { CanalAberto } from './canal.ts';
+import { abrirCaminho } from '../ui/index.ts';
+import { type CanalAberto, daParaEntrar } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Caixa } from './escrever/caixa.ts';
+import type { Escritas } from './escrever/escritas.ts';
 import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
 import type { PresencaNaSala } from './presenca.ts';
-
-const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
-  canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
 
 interface ComoAbrir {
   /** O canal em que se entra; sem ele, ou sem poder entrar nele, o padrão da sala. */
@@ -35,6 +34,7 @@ export interface PecasDaConversa {
   canal: CanalAberto;
   presenca: PresencaNaSala;
   caixa: Caixa;
+  escritas: Escritas;
 }
 
 /**
@@ -43,7 +43,7 @@ export interface PecasDaConversa {
  */
 export function criarConversaAberta(
   nucleo: Nucleo,
-  { diarios, lista, lidos, canal, presenca, caixa }: PecasDaConversa,
+  { diarios, lista, lidos, canal, presenca, caixa, escritas }: PecasDaConversa,
 ) {
   const { api, pagina, ligacao, cache, aviso, plataforma, carregarSalas } = nucleo;
   const { estado, salaAtual, mudar } = pagina;
@@ -105,6 +105,7 @@ export function criarConversaAberta(
   ): void {
     const canalId = daParaEntrar(detalhe.canais, pedido) ? pedido : detalhe.canalPadrao;
     canal.abrir(canalId, { detalhe, ...presenca.em(detalhe) });
+    if (!guardada) escritas.herdar();
     plataforma.aoMudarDeLugar(detalhe.sala.id, detalhe.dm !== null);
     const padrao = canalId === detalhe.canalPadrao;
     const conhecido = padrao ? trecho : cache.canal(detalhe.sala.id, canalId ?? '');
@@ -113,21 +114,23 @@ export function criarConversaAberta(
     if (!semFoco) caixa.focar();
   }
 
-  /** O canal aberto sumiu. O texto que ia para ele espera sem o foco: um Enter a caminho o publicaria em outro. */
-  function herdarTexto(de: string | null): void {
-    if (de && canal.herdar(de)) caixa.entrada.blur();
-    else caixa.focar();
+  /** O canal aberto deu lugar a outro sem que a pessoa pedisse: um Enter a caminho publicaria neste. */
+  function avisarPerda({ id, nome }: Canal, restantes: readonly Canal[]): void {
+    caixa.entrada.blur();
+    const trancado = restantes.some((canal) => canal.id === id);
+    aviso(trancado ? `#${nome} não está mais aberto para você.` : `#${nome} foi excluído.`, true);
   }
 
   /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
   function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa): void {
-    const aberto = estado.canalAtual;
-    if (daParaEntrar(detalhe.canais, aberto)) mudar({ detalhe });
+    const aberto = pagina.canalAberto();
+    if (daParaEntrar(detalhe.canais, estado.canalAtual)) mudar({ detalhe });
     else {
       canal.deixar();
       canal.abrir(detalhe.canalPadrao, { detalhe });
-      herdarTexto(aberto);
+      if (aberto) avisarPerda(aberto, detalhe.canais);
     }
+    escritas.herdar();
     if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
   }
 
@@ -140,12 +143,28 @@ export function criarConversaAberta(
     const detalhe = await insistir(() => api.abrirSala(salaId), aindaAberta).catch(() => null);
     if (!detalhe || !aindaAberta()) return;
     if (mudouNoCaminho) return acertarSala();
+    await trocarDetalhe(detalhe);
+  }
+
+  /** A sala da tela como ela é agora. Se o canal aberto sumiu dela ou se fechou, outro toma o lugar. */
+  async function trocarDetalhe(detalhe: CascaDaSala): Promise<void> {
+    const aberto = pagina.canalAberto();
     mudar({ detalhe });
-    if (!daParaEntrar(detalhe.canais, estado.canalAtual)) await abrirCanal(detalhe.canalPadrao);
+    // De uma sala de que a pessoa já sai, outro canal a traria de volta.
+    if (detalhe.sala.id !== estado.pedida) return;
+    let abrindo: Promise<void> | null = null;
+    if (!daParaEntrar(detalhe.canais, estado.canalAtual)) {
+      const outro = detalhe.canais.find(({ id }) => daParaEntrar(detalhe.canais, id));
+      abrindo = abrirCanal(outro?.id ?? null);
+      if (aberto) avisarPerda(aberto, detalhe.canais);
+    }
+    escritas.herdar();
+    await abrindo;
   }
 
   function mostrarInicio(abaDoInicio: AbaDoInicio = 'amigos'): void {
     aberturas++;
+    abrirCaminho();
     deixarSala();
     ouvirSala(null);
     mudar({ detalhe: null, canalAtual: null, abaDoInicio, ...presenca.ninguem });
@@ -157,13 +176,16 @@ export function criarConversaAberta(
     { canalId = null, silencioso = false, semFoco = false, detalhe: jaPedido }: ComoAbrir = {},
   ): Promise<boolean> {
     const vez = ++aberturas;
+    abrirCaminho();
     const outra = salaId !== estado.pedida;
     if (outra) {
       deixarSala();
       ouvirSala(salaId);
     }
     const diario = diarios.abrir(salaId);
-    const guardada = outra ? cache.sala(salaId) : null;
+    const vista = outra ? cache.sala(salaId) : null;
+    // O canal pedido pode ser mais novo do que a sala que se guardou, e o padrão tomaria o lugar dele.
+    const guardada = canalId && vista && !daParaEntrar(vista.detalhe.canais, canalId) ? null : vista;
     if (guardada) {
       const { detalhe, mensagens, lidaAte } = guardada;
       mostrarSala(detalhe, mensagens && { mensagens, lidaAte }, { pedido: canalId, guardada: true, semFoco });
@@ -233,7 +255,6 @@ export function criarConversaAberta(
     const { detalhe } = estado;
     if (!detalhe || (canalId !== null && !daParaEntrar(detalhe.canais, canalId))) return;
     const { id: salaId } = detalhe.sala;
-    const antes = estado.canalAtual;
     canal.deixar();
     if (salaId !== estado.pedida) {
       // A pessoa desistiu da sala que ainda vinha.
@@ -248,7 +269,7 @@ export function criarConversaAberta(
     const guardado = cache.canal(salaId, canalId);
     if (guardado) canal.mostrar(guardado, { guardado: true });
     else lista.esqueleto();
-    herdarTexto(daParaEntrar(detalhe.canais, antes) ? null : antes);
+    caixa.focar();
     await canal.carregar(canalId, { comparar: guardado !== null });
   }
 
@@ -256,12 +277,7 @@ export function criarConversaAberta(
     abrirSala,
     abrirCanal,
     mostrarInicio,
-    /** Um texto que não foi volta para a caixa do canal dele; se ele sumiu enquanto isso, para a do aberto. */
-    devolverTexto({ salaId, canalId, texto }: { salaId: string; canalId: string; texto: string }): void {
-      const { detalhe } = estado;
-      canal.devolver(canalId, texto);
-      if (detalhe?.sala.id === salaId && !daParaEntrar(detalhe.canais, canalId)) herdarTexto(canalId);
-    },
+    trocarDetalhe,
     /** Verdadeiro quando o servidor já sabe que a página está na sala aberta. */
     async salaPronta(): Promise<boolean> {
       await ligacao.abrindo();
@@ -287,6 +303,7 @@ export function criarConversaAberta(
         caixa.entrada.blur();
         ouvirSala(null);
       }
+      escritas.largarArquivos(salaId);
       await carregarSalas().catch(() => {});
       if (aberta && vez === aberturas) {
         const seguinte = plataforma.lugarAoPerderSala(estado.salas.filter(({ id }) => id !== salaId));

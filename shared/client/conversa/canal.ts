@@ -1,14 +1,11 @@
-import type { Mensagem } from '../../protocolo/registros.ts';
+import type { Canal, Mensagem } from '../../protocolo/registros.ts';
 import type { TrechoDaConversa } from '../../protocolo/rotas.ts';
-import type { AnexoPendente } from '../anexos/pendente.ts';
 import { textoDaFalha } from '../api.ts';
 import { MENSAGENS_POR_CANAL, mesmasMensagens } from '../cache-salas.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { Diarios } from './diario.ts';
-import type { Rascunhos } from './escrever/rascunhos.ts';
-import type { Compositor } from './escrever/resposta-ou-edicao.ts';
 import type { RodapeDoChat } from './escrever/rodape.ts';
 import type { Lidos } from './mensagens/lidos.ts';
 import type { ControleDoChat } from './mensagens/lista.ts';
@@ -17,16 +14,16 @@ export interface PecasDoCanal {
   diarios: Diarios;
   lista: ControleDoChat;
   lidos: Lidos;
-  compositor: Compositor;
   rodape: RodapeDoChat;
-  rascunhos: Rascunhos;
-  anexo: AnexoPendente;
 }
+
+export const daParaEntrar = (canais: readonly Canal[], canalId: string | null): boolean =>
+  canais.some(({ id, tipo, bloqueado }) => id === canalId && tipo === 'texto' && !bloqueado);
 
 /** O canal aberto: as mensagens dele, e o que fica guardado quando a pessoa vai para outro. */
 export function criarCanalAberto(
   { api, pagina, ligacao, cache, aviso }: Nucleo,
-  { diarios, lista, lidos, compositor, rodape, rascunhos, anexo }: PecasDoCanal,
+  { diarios, lista, lidos, rodape }: PecasDoCanal,
 ) {
   const { salaAtual, canalAtual } = pagina;
 
@@ -69,19 +66,13 @@ export function criarCanalAberto(
     /** Com o canal mudam, de uma vez, os outros campos do estado que vêm junto. */
     abrir(canalId: string | null, junto: Partial<Estado> = {}): void {
       pagina.mudar({ ...junto, canalAtual: canalId });
-      if (canalId) rascunhos.abrir(canalId);
     },
-    devolver: rascunhos.devolver,
-    /** O canal de antes sumiu: falso quando nada que ia para ele ficou na caixa, nem texto, nem arquivo. */
-    herdar: (de: string): boolean => rascunhos.herdar(de) || anexo.enviando() || anexo.pronto(),
-    /** O que a pessoa escrevia, e até onde leu, espera por ela. */
+    /** Até onde a pessoa leu espera por ela. */
     deixar(): void {
       const [salaId, canalId] = [salaAtual(), canalAtual()];
       lista.largarVisita(canalId);
       rodape.limpar();
-      compositor.cancelar();
       if (!salaId || !canalId) return;
-      rascunhos.guardar(canalId);
       const mensagens = lista.ultimas(MENSAGENS_POR_CANAL);
       if (mensagens) cache.guardarCanal(salaId, canalId, mensagens, lista.lidaAte());
     },

@@ -13,8 +13,8 @@ import { criarCanalAberto } from './canal.ts';
 import { criarDiarios } from './diario.ts';
 import { criarCaixa } from './escrever/caixa.ts';
 import { criarEnvio } from './escrever/envio.ts';
+import { criarEscritas } from './escrever/escritas.ts';
 import { criarMais } from './escrever/mais.ts';
-import { criarRascunhos } from './escrever/rascunhos.ts';
 import { criarCompositor } from './escrever/resposta-ou-edicao.ts';
 import { criarRodapeDoChat } from './escrever/rodape.ts';
 import { criarSugestoesDeComandos } from './escrever/sugestoes.ts';
@@ -71,8 +71,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
     canalAtual,
   });
   const ultimaMinha = () => lista.ultimaDe(euId() ?? '');
-  const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha });
-  const rascunhos = criarRascunhos(entrada, canalAtual);
+  const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha, aviso });
   criarSugestoesDeComandos({
     antesDe: linha,
     entrada,
@@ -87,6 +86,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
 
   const anexo = criarAnexoPendente(nucleo, { antesDe: linha, focar: caixa.focar });
+  const escritas = criarEscritas(nucleo, { entrada, compositor, anexo });
   const mais = criarMais(nucleo, anexo, (canalId) => aberta.abrirCanal(canalId));
   caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
   /** Onde não se escreve, um arquivo solto ficaria preso na caixa: ela mesma diz por quê. */
@@ -110,10 +110,10 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   };
 
   const lidos = criarLidos(ligacao);
-  const canal = criarCanalAberto(nucleo, { diarios, lista, lidos, compositor, rodape, rascunhos, anexo });
-  const aberta = criarConversaAberta(nucleo, { diarios, lista, lidos, canal, presenca, caixa });
-  const { abrirSala, abrirCanal, mostrarInicio, esquecerSala, salaPronta, devolverTexto } = aberta;
-  const envio = criarEnvio(nucleo, { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha });
+  const canal = criarCanalAberto(nucleo, { diarios, lista, lidos, rodape });
+  const aberta = criarConversaAberta(nucleo, { diarios, lista, lidos, canal, presenca, caixa, escritas });
+  const { abrirSala, abrirCanal, trocarDetalhe, mostrarInicio, esquecerSala, salaPronta } = aberta;
+  const envio = criarEnvio(nucleo, { formulario, escritas, salaPronta, ultimaMinha });
 
   let podia = '';
   pagina.observar(['detalhe', 'canalAtual'], () => {
@@ -153,6 +153,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   });
   ligacao.aoVoltarAOuvir(async () => {
     const ate = quedas;
+    escritas.conferirAlvo();
     if (estado.eu) await aberta.voltar();
     if (ate === quedas) lista.faltar(false);
     if (estado.eu) await envio.conferir();
@@ -168,8 +169,10 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   return {
     abrirSala,
     abrirCanal,
+    trocarDetalhe,
     mostrarInicio,
     esquecerSala,
+    ondeEscrevia: escritas.ondeEscrevia,
     /** Se a pessoa lê este canal agora: o que chega nele não fica por ler. */
     lendo: (salaId: string, canalId: string) => salaId === salaAtual() && canalId === canalAtual() && lista.lendo(),
     lerDeNovo: lista.lerDeNovo,

@@ -4,7 +4,7 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { vigiarSaida } from '../ui/index.ts';
 
 /** O botão que abre o seletor de emoji em cima da caixa de texto. Escolher não o fecha. */
-export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: HTMLTextAreaElement): HTMLElement {
+export function criarBotaoDeEmoji({ trazer }: Pick<Nucleo, 'trazer'>, entrada: HTMLTextAreaElement): HTMLElement {
   let fechar: (() => void) | null = null;
 
   function inserir(emoji: string): void {
@@ -15,7 +15,7 @@ export function criarBotaoDeEmoji({ tentar }: Pick<Nucleo, 'tentar'>, entrada: H
 
   async function alternar(): Promise<void> {
     if (fechar) return fechar();
-    const modulo = await tentar(import('./painel.ts'));
+    const modulo = await trazer(import('./painel.ts'));
     if (!modulo || fechar) return;
     const painel = modulo.criarPainelEmoji(inserir);
     const largar = vigiarSaida(painel, () => fechar?.(), botao);

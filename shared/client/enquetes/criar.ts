@@ -1,4 +1,5 @@
 import { botao, botaoDeIcone } from '../botoes.ts';
+import { enviarNaSala } from '../conversa/enviar-na-sala.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { insistir } from '../nucleo/insistir.ts';
@@ -52,7 +53,8 @@ function camposDasRespostas() {
 }
 
 /** O diálogo que publica uma enquete no canal em que foi aberto. */
-export function abrirCriarEnquete({ api, pagina, ligacao, aviso }: Nucleo): void {
+export function abrirCriarEnquete(nucleo: Nucleo): void {
+  const { api, pagina, aviso } = nucleo;
   const [salaId, canalId] = [pagina.salaAtual() ?? '', pagina.canalAtual() ?? ''];
   const pergunta = campoTexto('Pergunta', '', 'Qual é a pergunta?', PERGUNTA_MAX);
   const { lista, mais, escritas } = camposDasRespostas();
@@ -85,7 +87,7 @@ export function abrirCriarEnquete({ api, pagina, ligacao, aviso }: Nucleo): void
     if (opcoes.length < MIN_RESPOSTAS) return aviso('Escreva pelo menos 2 respostas.', true);
     esperando = true;
     const enquete = { pergunta: texto, opcoes, multipla: multipla.checked, horas: Number(prazo.value) };
-    const resposta = await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, enquete });
+    const resposta = await enviarNaSala(nucleo, { salaId, canalId, texto, enquete });
     if (resposta.ok || ('caiu' in resposta && (await chegou(texto, opcoes)))) fechar();
     else aviso(resposta.erro || 'Não consegui criar a enquete.', true);
     esperando = false;

@@ -8,15 +8,13 @@ import { TIPOS } from './tipos.ts';
 
 const { minimo, maximo } = TEXTO_DO_FEEDBACK;
 
-/** Um clique do lado de fora não joga nada fora: o que se escrevia está aqui quando se abre de novo. */
-let pelaMetade = '';
-
 /** Manda um feedback ou uma ideia a quem faz o Quorbel. */
-export function abrirFormulario({ pedir, tentar, aviso, pagina }: Nucleo): void {
+export function abrirFormulario({ pedir, tentar, aviso, pagina, rascunhos }: Nucleo): void {
   let tipo: TipoDeFeedback = 'feedback';
   let enviando = false;
-  const campo = el('textarea', { rows: 6, maxlength: maximo, oninput: contar });
-  campo.value = pelaMetade;
+  const campo = el('textarea', { rows: 6, maxlength: maximo, autocomplete: 'off', oninput: contar });
+  // Um clique do lado de fora não joga nada fora: o que se escrevia está aqui quando se abre de novo.
+  const esquecer = rascunhos.acompanhar(campo, 'feedback');
   const contagem = el('small', { class: 'contagem' });
   const escrito = () => campo.value.trim();
   function contar(): void {
@@ -66,12 +64,9 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina }: Nucleo): void 
       { texto: 'Cancelar', aoClicar: largar },
       { texto: 'Enviar', classe: 'btn-primario', aoClicar: enviar },
     ],
-    aoFechar() {
-      pelaMetade = campo.value;
-    },
   });
   function largar(): void {
-    campo.value = '';
+    esquecer();
     fechar();
   }
   escolher(tipo);

@@ -10,7 +10,7 @@ const LAMPADA = svgIcone(
 
 /** O caminho até quem faz o Quorbel. Na conta de quem o fundou, o mesmo botão abre o que chegou. */
 export function ligarFeedback(nucleo: Nucleo): void {
-  const { pagina, ligacao, casca, tentar } = nucleo;
+  const { pagina, ligacao, casca, trazer } = nucleo;
   const { estado, mudar } = pagina;
   const atalho = botao([icone(LAMPADA), el('span', { class: 'rotulo' }, 'Feedback')], abrir, {
     class: 'topo-acao',
@@ -23,8 +23,8 @@ export function ligarFeedback(nucleo: Nucleo): void {
   async function abrir(): Promise<void> {
     if (abrindo) return;
     abrindo = true;
-    if (estado.eu?.fundador) await (await tentar(import('./caixa.ts')))?.abrirCaixa(nucleo);
-    else (await tentar(import('./formulario.ts')))?.abrirFormulario(nucleo);
+    if (estado.eu?.fundador) await (await trazer(import('./caixa.ts')))?.abrirCaixa(nucleo);
+    else (await trazer(import('./formulario.ts')))?.abrirFormulario(nucleo);
     abrindo = false;
   }
 

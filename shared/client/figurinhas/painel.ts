@@ -2,6 +2,7 @@ import type { Figurinha } from '../../protocolo/registros.ts';
 import type { FigurinhasDaSala } from '../../protocolo/rotas.ts';
 import { textoDaFalha } from '../api.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
+import { enviarNaSala } from '../conversa/enviar-na-sala.ts';
 import { el, refazer } from '../dom.ts';
 import { enviarMidia, nomeNoCabecalho } from '../enviar-arquivo.ts';
 import { ICONES } from '../icones.ts';
@@ -12,10 +13,8 @@ import { confirmar } from '../ui/index.ts';
 const MB = 1024 * 1024;
 
 /** As figurinhas da sala aberta: um clique manda uma, e quem cuida da sala põe e tira. */
-export async function abrirFigurinhas(
-  { plataforma, pedir, pagina, ligacao, popover, tentar, aviso }: Nucleo,
-  ancora: HTMLElement,
-): Promise<void> {
+export async function abrirFigurinhas(nucleo: Nucleo, ancora: HTMLElement): Promise<void> {
+  const { plataforma, pedir, pagina, popover, tentar, aviso } = nucleo;
   const salaId = pagina.salaAtual() ?? '';
   const canalId = pagina.canalAtual() ?? undefined;
   const caminho = `/salas/${encodeURIComponent(salaId)}/figurinhas` as const;
@@ -38,7 +37,7 @@ export async function abrirFigurinhas(
 
   function mandar({ id }: Figurinha): void {
     popover.fechar();
-    const pedido = ligacao.perguntar('chat:enviar', { salaId, canalId, texto: '', figurinhaId: id });
+    const pedido = enviarNaSala(nucleo, { salaId, canalId, texto: '', figurinhaId: id });
     tentar(pedido, 'Não consegui enviar a figurinha.');
   }
 

@@ -17,14 +17,16 @@ interface OpcoesDaLigacao {
 
 /** Meio minuto toca do outro lado, e a notícia de que ninguém atendeu ainda vem. */
 const TOCA_MS = 31_000;
+/** Quem aceitou no fim disso ainda pode estar a dar licença ao microfone. */
+const DESISTE_MS = 60_000;
 
 /** Uma ligação entre duas pessoas é o canal de voz da conversa delas: quem liga entra nele e faz tocar do outro lado. */
 export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }: OpcoesDaLigacao) {
   const { pagina, ligacao, casca, aviso, avatar, pedir, tentar } = nucleo;
   const { estado } = pagina;
   let tocando: { salaId: string; fechar: () => void } | null = null;
-  /** A chamada que toca do outro lado desde este instante. */
-  let chamando: { salaId: string; desde: number } | null = null;
+  /** A chamada que toca do outro lado desde este instante, e para quem. */
+  let chamando: { salaId: string; desde: number; quem: string } | null = null;
   const tocaLa = () => chamando !== null && Date.now() - chamando.desde < TOCA_MS;
   /** A chamada que se atendeu, até a voz de quem ligou chegar. */
   let atendida: { salaId: string; de: string } | null = null;
@@ -41,15 +43,24 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   }
   async function ligar(): Promise<void> {
     const salaId = pagina.salaAtual();
+    const quem = estado.detalhe?.dm?.outro.usuario ?? '';
     if (!salaId || !(await entrar())) return;
-    if (!(await tentar(fazerTocar(salaId)))) chamando = null;
+    if (!(await tentar(fazerTocar(salaId, quem)))) chamando = null;
     desenharPainel();
   }
-  function fazerTocar(salaId: string) {
+  function fazerTocar(salaId: string, quem: string) {
     // Quem já está na chamada não precisa ser chamado.
-    chamando = estado.chamada.pessoas === 1 ? { salaId, desde: Date.now() } : null;
+    const esta = estado.chamada.pessoas === 1 ? { salaId, desde: Date.now(), quem } : null;
+    chamando = esta;
     setTimeout(desenharPainel, TOCA_MS);
+    setTimeout(() => esta && esta === chamando && ninguemResponde(esta.quem), DESISTE_MS);
     return ligacao.perguntar('dm:chamar', { salaId });
+  }
+  /** De quem não tem nenhum aparelho aberto não vem resposta, e ninguém fica sozinho com o microfone aberto. */
+  function ninguemResponde(quem: string): void {
+    chamando = null;
+    voz.desligar();
+    aviso(`${quem} não atendeu.`);
   }
 
   const telefone = botaoDeIcone('Ligar', ICONES.telefone, ligar, { id: 'btn-ligar' });
@@ -72,7 +83,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     const voltou = reconectando && !agora;
     reconectando = agora;
     if (salaId !== chamando?.salaId || pessoas > 1) chamando = null;
-    else if (voltou && tocaLa()) fazerTocar(salaId);
+    else if (voltou && chamando && tocaLa()) fazerTocar(salaId, chamando.quem);
     // Uma queda leva todos, e quem volta primeiro fica um instante sem ninguém.
     if (agora) atendida = null;
     conferirAtendida();
@@ -92,10 +103,19 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
     if (desta === tocando && !aindaChama) pararDeTocar();
   }
   async function atender(salaId: string, canalId: string, de: string): Promise<void> {
-    if (!(await conversa.abrirSala(salaId)) || salaId !== pagina.salaAtual()) return;
-    if (!(await entrar(estado.detalhe?.canais.find(({ id }) => id === canalId) ?? canal()))) return;
-    atendida = { salaId, de };
-    conferirAtendida();
+    const aberta = (await conversa.abrirSala(salaId)) && salaId === pagina.salaAtual();
+    const entrou = aberta && (await entrar(estado.detalhe?.canais.find(({ id }) => id === canalId) ?? canal()));
+    if (entrou) {
+      atendida = { salaId, de };
+      conferirAtendida();
+    } else if (canalId !== estado.chamada.canalId && canalId !== estado.chamada.entrandoEm) {
+      // Foi para outro lado no caminho, ou a voz não deixou: quem liga não espera por ela.
+      recusar({ salaId, perdida: true });
+    }
+  }
+  function recusar(resposta: PedidoEnviado<'dm:recusar'>): void {
+    if (ligacao.conectada()) ligacao.contar('dm:recusar', resposta);
+    else recusa = resposta;
   }
   /** Quem ligava pode ter desligado no mesmo instante: ninguém fica sozinho com o microfone aberto. */
   function conferirAtendida(): void {
@@ -109,9 +129,15 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
   }
 
   ligacao.ouvir('dm:chamada', ({ salaId, canalId, de }) => {
-    pararDeTocar();
     const { chamada } = estado;
-    if (canalId === chamada.canalId || canalId === chamada.entrandoEm) return;
+    const jaAtendida = canalId === chamada.canalId || canalId === chamada.entrandoEm;
+    if (tocando && tocando.salaId !== salaId) {
+      if (jaAtendida) return;
+      // Só uma toca por vez: quem ligou antes não fica à espera de ninguém.
+      recusar({ salaId: tocando.salaId, perdida: true });
+    }
+    pararDeTocar();
+    if (jaAtendida) return;
     const fechar = mostrarChamada({
       de,
       avatar,
@@ -121,8 +147,7 @@ export function ligarLigacaoDireta(nucleo: Nucleo, { conversa, voz, abrirDmCom }
       },
       aoRecusar(perdida) {
         tocando = null;
-        if (ligacao.conectada()) ligacao.contar('dm:recusar', { salaId, perdida });
-        else recusa = { salaId, perdida };
+        recusar({ salaId, perdida });
       },
     });
     tocando = { salaId, fechar };

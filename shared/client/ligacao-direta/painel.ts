@@ -97,6 +97,7 @@ export function ligarPainel(nucleo: Nucleo, { voz, canal, chamando, entrar, liga
     painel.ariaLabel = `Chamada com ${outro}`;
     pessoas.replaceChildren(...presentes.map(desenharPessoa));
     if (!conectada) situacao.textContent = `${outro || 'Alguém'} está numa chamada com você`;
+    else if (chamada.reconectando) situacao.textContent = 'Reconectando…';
     else if (presentes.length > 1) situacao.textContent = 'Em chamada';
     else situacao.textContent = chamando() ? `Chamando ${outro}…` : 'Só você está na chamada';
 

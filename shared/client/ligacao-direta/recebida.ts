@@ -4,6 +4,7 @@ import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
+import { abrirCamada } from '../ui/index.ts';
 
 const TOQUE_MS = 2600;
 const DURACAO_MS = 30_000;
@@ -58,8 +59,7 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
     vigia.abort();
     clearInterval(toque);
     clearTimeout(limite);
-    tela.close();
-    tela.remove();
+    tirar();
   }
   /** Numa aba ao fundo, ou num computador que dormiu, os relógios atrasam: vale a hora. */
   function conferirPrazo(): boolean {
@@ -77,19 +77,17 @@ export function mostrarChamada({ de, avatar, aoAceitar, aoRecusar }: OpcoesDaRec
   window.addEventListener('keydown', segurarTecla, { capture: true, signal: vigia.signal });
   // O gesto de voltar de um celular também não responde por ninguém.
   tela.addEventListener('cancel', (evento) => evento.preventDefault());
-  // Da segunda vez o navegador não pergunta.
+  // Da segunda vez o navegador não pergunta, e o foco iria para "Recusar".
   tela.addEventListener('close', () => {
-    if (!vigia.signal.aborted) tela.showModal();
+    if (vigia.signal.aborted) return;
+    tela.showModal();
+    tela.focus();
   });
   document.addEventListener('visibilitychange', conferirPrazo, { signal: vigia.signal });
   const toque = setInterval(() => conferirPrazo() || sons.toque(), TOQUE_MS);
   const limite = setTimeout(conferirPrazo, DURACAO_MS);
 
-  document.body.append(tela);
-  // Só um diálogo do navegador aparece, e responde, por cima de um vídeo em tela cheia.
-  tela.showModal();
-  // Não num botão: quem estava escrevendo responderia sem querer.
-  tela.focus();
+  const tirar = abrirCamada(tela, 'chamada');
   sons.toque();
   return fechar;
 }

@@ -164,8 +164,13 @@ export async function criarMicrofone({ ajustes: pedidos, aoNivel, aoFaltar }: Op
       calado = novo;
       if (calado) fonte?.disconnect();
       else fonte?.connect(semGraves);
-      // Um aparelho que outro programa largou volta sem aviso nenhum.
-      if (falta && !calado) recapturar().catch(() => aoFaltar?.(true));
+    },
+    /** O aparelho sumiu, e ainda não há outro. */
+    falta: () => falta,
+    /** Procura um de novo: o que outro programa largou, ou que volta a ser permitido, volta sem aviso nenhum. */
+    async procurar(): Promise<boolean> {
+      await recapturar().catch(() => aoFaltar?.(true));
+      return !falta;
     },
     parar,
   };

@@ -3,7 +3,7 @@ import { umaPorVez } from '../tela-a-pedido.ts';
 
 /** A experiência ganha em voz: o que chega dela, e as telas que a mostram. */
 export function ligarNiveis(nucleo: Nucleo) {
-  const { pagina, ligacao, aviso, tentar } = nucleo;
+  const { pagina, ligacao, aviso, trazer } = nucleo;
 
   ligacao.ouvir('perfil:xp', ({ xp, vozSegundos }) => {
     const { eu } = pagina.estado;
@@ -15,9 +15,9 @@ export function ligarNiveis(nucleo: Nucleo) {
   });
 
   return {
-    abrirNivel: umaPorVez(async () => (await tentar(import('./painel.ts')))?.abrirPainelDeNivel(nucleo)),
+    abrirNivel: umaPorVez(async () => (await trazer(import('./painel.ts')))?.abrirPainelDeNivel(nucleo)),
     abrirRanking: umaPorVez(async (salaId: string) =>
-      (await tentar(import('./ranking.ts')))?.abrirRankingDaSala(nucleo, salaId),
+      (await trazer(import('./ranking.ts')))?.abrirRankingDaSala(nucleo, salaId),
     ),
   };
 }

@@ -2,25 +2,21 @@ import type { Conversa } from '../conversa/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { sons } from '../sons.ts';
 import type { Trilha } from '../trilha/index.ts';
+import { abrirCaminho } from '../ui/index.ts';
 import { type AlvoDaNotificacao, criarNotificacoes } from './mensagens.ts';
 import { criarPreferencias } from './preferencias.ts';
 import { type Caminhos, criarPush } from './push.ts';
 
 /** O que uma mensagem nova de qualquer conversa faz nesta página, e neste navegador sem ela. */
 export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conversa: Conversa; trilha: Trilha }) {
-  const { plataforma, pagina, ligacao, casca, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, casca, aviso, trazer } = nucleo;
   const { notificar } = plataforma;
   const { euId, salaAtual, canalAtual, modo } = pagina;
   const preferencias = criarPreferencias();
   const push = criarPush(nucleo);
 
-  /** Nada do que se fecha sem perda fica por cima da mensagem que a pessoa veio ver. */
   async function abrir(alvo: AlvoDaNotificacao): Promise<void> {
-    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
-    for (const tela of document.querySelectorAll('.visor, .aj-fundo, .comu-folha-fundo, .palco')) {
-      tela.dispatchEvent(new Event('close'));
-    }
-    casca.fecharGaveta();
+    abrirCaminho();
     await conversa.verNovas(alvo);
   }
   const notificacoes = criarNotificacoes({
@@ -64,7 +60,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     /** Antes de a sessão acabar: depois, o servidor não saberia mais de quem é este navegador. */
     sair: push.sair,
     async abrirAjustes(): Promise<void> {
-      const modulo = await tentar(import('./ajustes.ts'));
+      const modulo = await trazer(import('./ajustes.ts'));
       modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes, eu: pagina.estado.eu, noNavegador: !notificar });
     },
   };

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import { entrar } from '../ui/index.ts';
+import { camadaAberta, cederTambem, entrar } from '../ui/index.ts';
 import type { EstadoDaPagina } from './estado.ts';
 
 type Gaveta = 'lateral' | 'membros';
@@ -77,11 +77,10 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
       if (target instanceof Element && target.closest('[aria-current]')) fecharGaveta();
     });
   }
-  // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela tem o foco, e fecha antes.
+  cederTambem(fecharGaveta);
+  // Um toque entre duas salas tira o foco da gaveta; o que se abriu por cima dela fecha antes.
   document.addEventListener('keydown', (evento) => {
-    const { key, target } = evento;
-    const daqui = target === document.body || app.contains(target as Node);
-    if (key === 'Escape' && daqui && fecharGaveta()) evento.stopImmediatePropagation();
+    if (evento.key === 'Escape' && !camadaAberta() && fecharGaveta()) evento.stopImmediatePropagation();
   });
   // Com espaço para a coluna não há gaveta, e nada pode continuar atrás dela.
   for (const [gaveta, comLugar] of Object.entries(COM_LUGAR)) {

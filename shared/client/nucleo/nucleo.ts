@@ -4,6 +4,7 @@ import type { RespostaDaRota } from '../../protocolo/rotas.ts';
 import { criarApi, type QuorbelApi, textoDaFalha } from '../api.ts';
 import { criarAvatar, type PessoaComFoto } from '../avatares.ts';
 import { type CacheDeSalas, criarCacheDeSalas } from '../cache-salas.ts';
+import { criarRascunhos, type Rascunhos } from '../rascunhos.ts';
 import {
   type Aviso,
   criarMenuContexto,
@@ -16,6 +17,7 @@ import { type Casca, criarCasca } from './casca.ts';
 import { criarEstado, type EstadoDaPagina } from './estado.ts';
 import { criarLigacao, type Ligacao } from './ligacao.ts';
 import { emOrdem } from './ordem-das-salas.ts';
+import { criarPerdas, type Perdas } from './perdas.ts';
 import type { Plataforma } from './plataforma.ts';
 
 export type Avatar = (pessoa: PessoaComFoto, classe?: string) => HTMLElement;
@@ -29,10 +31,18 @@ export interface Nucleo {
   api: QuorbelApi;
   pedir: Pedir;
   tentar: Tentar;
+  /**
+   * A tela que vem com o clique que a pede. Nada quando não veio, ou quando a pessoa já foi para outro lugar: a tela se
+   * abriria por cima dele, e levaria o que ela digita ali.
+   */
+  trazer: <Tela>(vinda: Promise<Tela>) => Promise<Tela | null>;
   ligacao: Ligacao;
   pagina: EstadoDaPagina;
   cache: CacheDeSalas;
+  rascunhos: Rascunhos;
   casca: Casca;
+  /** O que se perde com a página. */
+  perdas: Perdas;
   aviso: Aviso;
   menu: MenuDeContexto;
   popover: Popover;
@@ -58,16 +68,21 @@ export function criarTentar(aviso: Aviso): Tentar {
   };
 }
 
-export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plataforma)): Nucleo {
+export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucleo {
+  const perdas = criarPerdas();
+  // Sem conta não há o que perguntar: quem escolhesse ficar seguiria no ar sem ela.
+  const despedir = (sair: () => void) => () => {
+    perdas.largar();
+    sair();
+  };
+  const plataforma: Plataforma = {
+    ...daPagina,
+    aoPerderSessao: despedir(() => daPagina.aoPerderSessao()),
+    aoSair: despedir(() => daPagina.aoSair()),
+  };
+  const ligacao = ligacaoPronta ?? criarLigacao(plataforma);
   const pagina = criarEstado();
-  const api = criarApi({
-    ...plataforma,
-    aoPerderSessao() {
-      // A quem transmite o navegador perguntaria se quer mesmo sair, e quem ficasse seguiria no ar sem conta.
-      pagina.mudar({ minhaTransmissao: null });
-      plataforma.aoPerderSessao();
-    },
-  });
+  const api = criarApi(plataforma);
   const casca = criarCasca(pagina);
   const aviso = criarTorradas(casca.torradas);
 
@@ -88,6 +103,14 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
     // Uma resposta atrasada traria de volta o que já mudou.
     if (pedida === ultimaLista) pagina.mudar({ salas: emOrdem(salas) });
   }
+  const tentar = criarTentar(aviso);
+  const trazer: Nucleo['trazer'] = async (vinda) => {
+    const [{ eu, pedida }, canalId] = [{ ...pagina.estado }, pagina.canalAtual()];
+    const tela = (await tentar(vinda)) as Awaited<typeof vinda> | null;
+    // A página que ainda se abria, e o canal que ainda vinha, são o mesmo lugar.
+    const aqui = eu === null || (pedida === pagina.estado.pedida && [null, pagina.canalAtual()].includes(canalId));
+    return aqui ? tela : null;
+  };
   async function conferirSalas(marca: string): Promise<void> {
     if ((await marcaLida) !== marca) await carregarSalas();
   }
@@ -96,11 +119,14 @@ export function criarNucleo(plataforma: Plataforma, ligacao = criarLigacao(plata
     plataforma,
     api,
     pedir: api.pedir,
-    tentar: criarTentar(aviso),
+    tentar,
+    trazer,
     ligacao,
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
+    rascunhos: criarRascunhos({ contaId: pagina.euId }),
     casca,
+    perdas,
     aviso,
     menu: criarMenuContexto(),
     popover: criarPopover(),

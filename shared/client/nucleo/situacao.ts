@@ -5,7 +5,7 @@ import { confirmar } from '../ui/index.ts';
 import type { Nucleo } from './nucleo.ts';
 
 /** A linha que diz se a página fala com o servidor, e o recado de que há uma versão mais nova dele. */
-export function ligarSituacao({ casca, ligacao, pagina }: Nucleo): void {
+export function ligarSituacao({ casca, ligacao, perdas }: Nucleo): void {
   const linha = el('span', { class: 'conexao', id: 'conexao', role: 'status' }, 'conectando');
   casca.topo.firstElementChild?.after(linha);
   ligacao.aoMudar((situacao) => {
@@ -13,17 +13,10 @@ export function ligarSituacao({ casca, ligacao, pagina }: Nucleo): void {
     linha.dataset.situacao = situacao;
   });
 
-  /** O que a pessoa perde por recarregar agora; nada quando ela não está em nada. */
-  function oQueSePerde(): string | null {
-    if (pagina.estado.minhaTransmissao) return 'Você está transmitindo: atualizar encerra a transmissão.';
-    if (pagina.estado.chamada.canalId) return 'Você está numa chamada: atualizar tira você dela por um instante.';
-    return null;
-  }
   async function atualizar(): Promise<void> {
-    const texto = oQueSePerde();
+    const texto = perdas.agora('atualizar');
     if (texto && !(await confirmar({ titulo: 'Atualizar agora?', texto, botao: 'Atualizar' }))) return;
-    // Já se perguntou: o navegador não pergunta de novo.
-    pagina.mudar({ minhaTransmissao: null });
+    perdas.largar();
     location.reload();
   }
 

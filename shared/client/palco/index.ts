@@ -7,14 +7,11 @@ import { sons } from '../sons.ts';
 import type { TransmissaoDaPagina } from '../transmissao/index.ts';
 import { createMural } from '../transmissao/mural.ts';
 import { criarSelos } from '../transmissao/selos.ts';
-import { CAMADAS } from '../ui/index.ts';
+import { camadaAberta, cederTambem } from '../ui/index.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { criarDivisor } from './altura.ts';
 import { criarFaixa } from './faixa.ts';
 import { criarMinhaTela } from './minha.ts';
-
-/** O que está aberto por cima do palco, e fecha antes dele. */
-const POR_CIMA = `${CAMADAS}, .aj-fundo, .chamada-recebida`;
 
 interface Vizinhos {
   voz: VozDaPagina;
@@ -156,12 +153,12 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
     pintarExpandir();
   }
   pintarExpandir();
-  palco.addEventListener('close', recolher);
+  cederTambem(recolher);
   // Na captura, antes de a conversa levar este Esc ao Início.
   document.addEventListener(
     'keydown',
     (evento) => {
-      if (evento.key !== 'Escape' || document.querySelector(POR_CIMA) || !recolher()) return;
+      if (evento.key !== 'Escape' || camadaAberta() || !recolher()) return;
       evento.preventDefault();
       evento.stopPropagation();
     },

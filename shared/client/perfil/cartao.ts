@@ -92,7 +92,7 @@ function sobre({ xp, bio, ...pessoa }: PessoaDoCartao): (HTMLElement | false)[] 
 /** O cartão de uma pessoa. Cada abertura faz um novo, que não muda enquanto está aberto. */
 export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedido): void {
   const { usuarioId, ancora, vista, aoConversar } = pedido;
-  const { pagina, popover, pedir, tentar, aviso } = nucleo;
+  const { pagina, popover, pedir, tentar, trazer, aviso } = nucleo;
   const { estado } = pagina;
   const pessoa = acharPessoa(estado, usuarioId, vista);
   if (!pessoa || !ancora.isConnected) return;
@@ -141,7 +141,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
         : (['Bloquear', bloquear] as const);
     return acao('btn-fantasma', ICONES_PERFIL.bloquear, texto, () => fazer(pessoa));
   };
-  const verSteam = async () => (await tentar(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
+  const verSteam = async () => (await trazer(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
   const { darPresente } = opcoes;
   const botoes = [
     ...comEla(),

@@ -18,7 +18,7 @@ export type AbrirPerfil = (
 export function ligarPerfil(nucleo: Nucleo, opcoes: OpcoesDoPerfil): AbrirPerfil {
   return async (usuarioId, ancora, vista, aoConversar) => {
     const linha = seguirLinha(ancora);
-    const modulo = await nucleo.tentar(import('./cartao.ts'));
+    const modulo = await nucleo.trazer(import('./cartao.ts'));
     modulo?.abrirCartao(nucleo, opcoes, { usuarioId, ancora: linha(), vista, aoConversar });
   };
 }

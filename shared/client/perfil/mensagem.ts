@@ -5,7 +5,7 @@ import type { PessoaDoCartao } from './pessoa.ts';
 
 /** Uma mensagem direta escrita ali mesmo. Uma recusa aparece embaixo dela, com o texto intacto. */
 export function campoDeMensagem(
-  { api, pedir, pagina, ligacao }: Nucleo,
+  { api, pedir, pagina, ligacao, rascunhos }: Nucleo,
   { id, usuario }: PessoaDoCartao,
   aoEnviar: () => void,
 ): HTMLElement {
@@ -15,6 +15,8 @@ export function campoDeMensagem(
     placeholder: `Mensagem para @${usuario}`,
     'aria-label': `Mensagem para ${usuario}`,
   });
+  // O cartão se fecha com qualquer clique fora dele, e com uma chamada que chega.
+  const esquecer = rascunhos.acompanhar(entrada, `cartao:${id}`);
   const recado = el('small', { class: 'perfil-recado', role: 'alert' });
   /** A conexão caiu antes da resposta: só a conversa diz se a mensagem chegou. */
   async function chegou(texto: string, depoisDe: number): Promise<boolean> {
@@ -33,7 +35,11 @@ export function campoDeMensagem(
     entrada.disabled = true;
     const { ultimaEm = 0 } = pagina.estado.conversas?.find(({ outro }) => outro.id === id) ?? {};
     const resposta = await ligacao.perguntar('dm:enviar', { usuarioId: id, texto });
-    if (resposta.ok || ('caiu' in resposta && (await chegou(texto, ultimaEm)))) return aoEnviar();
+    if (resposta.ok || ('caiu' in resposta && (await chegou(texto, ultimaEm)))) {
+      esquecer();
+      aoEnviar();
+      return;
+    }
     entrada.disabled = false;
     recado.textContent = resposta.erro || 'Não consegui enviar agora.';
     entrada.focus();

@@ -7,7 +7,7 @@ import { coberta, guardarTeclas } from '../ui/index.ts';
 
 /** Os botões de ver as fixadas e de procurar mensagens. O Ctrl+F procura aqui, e não só no que está na tela. */
 export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
-  const { casca, tentar } = nucleo;
+  const { casca, trazer } = nucleo;
   let buscaAberta = false;
 
   async function procurar(): Promise<void> {
@@ -16,12 +16,12 @@ export function ligarPesquisa(nucleo: Nucleo, conversa: Conversa): void {
     const aoFechar = () => {
       buscaAberta = false;
     };
-    const busca = await guardarTeclas(tentar(import('./busca.ts')));
+    const busca = await guardarTeclas(trazer(import('./busca.ts')));
     if (busca) busca.abrirBusca(nucleo, conversa, aoFechar);
     else aoFechar();
   }
   const verFixadas = umaPorVez(async () => {
-    (await tentar(import('./fixadas.ts')))?.abrirFixadas(nucleo, conversa);
+    (await trazer(import('./fixadas.ts')))?.abrirFixadas(nucleo, conversa);
   });
 
   casca.cabecalho.append(

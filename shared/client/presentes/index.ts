@@ -10,7 +10,7 @@ type Presente = ContaPropria['presentesNovos'][number];
 
 /** As bordas que o fundador dá: quem dá escolhe, e quem recebe fica sabendo. */
 export function ligarPresentes(nucleo: Nucleo) {
-  const { pagina, ligacao, pedir, tentar } = nucleo;
+  const { pagina, ligacao, pedir, trazer } = nucleo;
 
   const recebidos = criarFila({
     async preparar({ fundo, de }: Presente) {
@@ -27,7 +27,7 @@ export function ligarPresentes(nucleo: Nucleo) {
 
   return {
     async dar(pessoa: QuemRecebe): Promise<void> {
-      const tela = await tentar(comFolha(import('./dar.ts')));
+      const tela = await trazer(comFolha(import('./dar.ts')));
       tela?.darPresente(nucleo, pessoa);
     },
     mostrar: () => anunciarGuardados(nucleo, () => recebidos.porGuardados(pagina.estado.eu?.presentesNovos)),

@@ -12,7 +12,7 @@ import { criarEntradas } from './criar-ou-entrar.ts';
 
 /** As salas em si: criar, entrar, convidar, sair e excluir. Cada diálogo guarda a sala para a qual foi aberto. */
 export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
-  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, carregarSalas } = nucleo;
+  const { api, pedir, pagina, ligacao, casca, aviso, menu, tentar, trazer, carregarSalas } = nucleo;
   const { estado, salaAtual } = pagina;
   const { adicionarSala, aceitarConvite } = criarEntradas(nucleo, {
     async aoEntrar({ id }) {
@@ -57,18 +57,18 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
   const salaAberta = () => (estado.detalhe?.dm === null ? estado.detalhe : null);
 
   const convidar = umaPorVez(async (sala: LinhaDaSala) =>
-    (await tentar(import('./convidar.ts')))?.convidarAmigos(sala, nucleo),
+    (await trazer(import('./convidar.ts')))?.convidarAmigos(sala, nucleo),
   );
   async function configurar(salaId: string): Promise<void> {
-    const modulo = await tentar(import('../ajustes/index.ts'));
+    const modulo = await trazer(import('../ajustes/index.ts'));
     if (salaId === salaAtual()) modulo?.abrirAjustes(nucleo, { sair: perguntarSair, excluir: perguntarExcluir });
   }
   const criarCanal = async (salaId: string) =>
-    (await tentar(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { salaId, abrirCanal: conversa.abrirCanal });
+    (await trazer(import('../ajustes/canal.ts')))?.abrirCriarCanal(nucleo, { salaId, abrirCanal: conversa.abrirCanal });
   const criarCategoria = async (salaId: string) =>
-    (await tentar(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
+    (await trazer(import('../ajustes/categoria.ts')))?.abrirCriarCategoria(nucleo, salaId);
   const mudarApelido = async (salaId: string, eu: MembroDaSala) =>
-    (await tentar(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
+    (await trazer(import('../ajustes/apelido.ts')))?.abrirApelido(nucleo, salaId, eu);
 
   async function porBot(salaId: string): Promise<void> {
     if (!(await tentar(pedir('POST', `/salas/${salaId}/bot-musica`)))) return;
@@ -173,17 +173,28 @@ export function ligarSalas(nucleo: Nucleo, conversa: Conversa) {
     if (detalhe && salaId === detalhe.sala.id) pagina.mudar({ detalhe: { ...detalhe, sala } });
     carregarSalas().catch(() => {});
   });
+  /** Quem falava na sala saiu também da voz, e pode estar a olhar para outra tela: ali a sala se diz pelo nome. */
+  function avisarPerda(salaId: string, daTela: string, daChamada: (nome: string | undefined) => string): void {
+    if (salaId === salaAtual()) aviso(daTela, true);
+    else if (salaId === estado.chamada.salaId)
+      aviso(daChamada(estado.salas.find(({ id }) => id === salaId)?.nome), true);
+  }
   ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
     if (saindo.has(salaId) || membros.some(({ id }) => id === pagina.euId())) return;
-    if (salaId === salaAtual()) aviso('Você não faz mais parte dessa sala.', true);
+    avisarPerda(
+      salaId,
+      'Você não faz mais parte dessa sala.',
+      (nome) => `Você saiu da voz: não faz mais parte da sala "${nome}".`,
+    );
     conversa.esquecerSala(salaId);
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => {
     if (saindo.has(salaId)) return;
     const dm = estado.detalhe?.dm;
-    // Uma conversa direta só acaba com a conta de um dos dois.
-    const texto = dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.';
-    if (salaId === salaAtual()) aviso(texto, true);
+    // Uma conversa direta só acaba com a conta de um dos dois, e não está entre as salas.
+    avisarPerda(salaId, dm ? `${dm.outro.usuario} excluiu a conta.` : 'Essa sala foi excluída.', (nome) =>
+      nome ? `Você saiu da voz: a sala "${nome}" foi excluída.` : 'A chamada acabou: a outra pessoa excluiu a conta.',
+    );
     conversa.esquecerSala(salaId);
   });
 

@@ -16,7 +16,7 @@ interface OpcoesDoFormulario {
 
 /** Pôr um som novo na sala. O que a pessoa preencheu fica até o envio dela dar certo. */
 export function criarFormulario(
-  { plataforma, aviso, popover, tentar }: Nucleo,
+  { plataforma, aviso, popover, tentar, trazer }: Nucleo,
   { caminho, limites, aoAdicionar }: OpcoesDoFormulario,
 ): HTMLElement {
   let painelDeEmoji: HTMLElement | null = null;
@@ -29,7 +29,7 @@ export function criarFormulario(
   /** Dentro do formulário: outro popover fecharia este, e o que se escreveu nele. */
   async function alternarEmojis(): Promise<void> {
     if (painelDeEmoji) return fecharEmojis();
-    const modulo = await tentar(import('../emoji/painel.ts'));
+    const modulo = await trazer(import('../emoji/painel.ts'));
     if (!modulo || painelDeEmoji || !formulario.isConnected) return;
     painelDeEmoji = modulo.criarPainelEmoji((escolhido) => {
       emoji.textContent = escolhido;

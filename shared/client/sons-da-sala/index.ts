@@ -13,7 +13,7 @@ const DE_ENTRADA = 'entrada:';
 
 /** Os sons que alguém aperta para todos no canal de voz, e os que tocam quando um doador chega. */
 export function ligarSons(nucleo: Nucleo, { voz }: { voz: VozDaPagina }): void {
-  const { plataforma, pagina, ligacao, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, aviso, trazer } = nucleo;
   const { estado } = pagina;
   const listas = new Map<string, SonsDaSala>();
   /** Conexão → o som de entrada dela, que para quando ela sai. */
@@ -84,7 +84,7 @@ export function ligarSons(nucleo: Nucleo, { voz }: { voz: VozDaPagina }): void {
   async function abrir(ancora: HTMLElement): Promise<void> {
     const { salaId } = estado.chamada;
     if (!salaId) return aviso('Entre num canal de voz para usar os sons.', true);
-    const modulo = await tentar(import('./painel.ts'));
+    const modulo = await trazer(import('./painel.ts'));
     if (!modulo || !ancora.isConnected) return;
     painel = modulo.abrirPainelDeSons(nucleo, ancora, {
       salaId,

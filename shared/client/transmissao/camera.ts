@@ -4,7 +4,7 @@ import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
 import type { Aviso } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, sumiu, textoDoErro } from './cameras.ts';
-import { criarNoAr } from './no-ar.ts';
+import { criarNoAr, NAO_VOLTOU } from './no-ar.ts';
 import type { AjustesDeCodificacao } from './qualidade.ts';
 
 const FONTE_MAX = 60;
@@ -43,7 +43,10 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
     ligacao,
     getRtcConfig,
     getSettings: () => AJUSTES,
-    aoPerder: () => aoMudar(null, null),
+    aoPerder(porque) {
+      aoMudar(null, null);
+      if (porque === 'nao-voltou') aviso(NAO_VOLTOU, true);
+    },
   });
 
   /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */

@@ -12,7 +12,7 @@ interface Vizinhos {
 
 /** A tela e a câmera que esta pessoa transmite, e os botões que as ligam e desligam. */
 export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
-  const { pagina, ligacao, aviso, tentar } = nucleo;
+  const { pagina, ligacao, perdas, aviso, trazer } = nucleo;
   const { estado, mudar, salaAtual, observarJa } = pagina;
 
   /**
@@ -33,7 +33,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     getRtcConfig: voz.obterIce,
     aviso,
     async escolher(textoBotao) {
-      const modulo = await tentar(import('./escolher-camera.ts'));
+      const modulo = await trazer(import('./escolher-camera.ts'));
       return modulo ? modulo.escolherCamera(aviso, textoBotao) : null;
     },
     aoMudar(minhaCamera, captura) {
@@ -96,10 +96,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => perdeuSala(salaId));
 
-  addEventListener('beforeunload', (evento) => {
-    // Quem já perdeu a sessão perdeu também a conexão, e não tem o que proteger.
-    if (estado.minhaTransmissao && ligacao.conectada()) evento.preventDefault();
-  });
+  perdas.vigiar((ato) => estado.minhaTransmissao && `Você está transmitindo: ${ato} encerra a transmissão.`);
 
   return {
     tela,

@@ -17,6 +17,9 @@ interface OpcoesDoNoAr {
   aoPerder: (porque: 'encerrada' | 'nao-voltou') => void;
 }
 
+/** Da tela e da câmera, com as mesmas palavras: só há um aviso por vez, e as duas podem não voltar. */
+export const NAO_VOLTOU = 'O que você transmitia saiu do ar: a conexão demorou a voltar.';
+
 export type PedidoDeTransmissao = { salaId: string; titulo: string; fonte: string; tipo?: 'camera' };
 
 interface MinhaTransmissao {

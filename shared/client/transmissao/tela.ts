@@ -3,7 +3,7 @@ import { sons } from '../sons.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import type { DialogoDaTela, TelaEscolhida } from './compartilhar.ts';
 import { anotarFalha } from './falhas.ts';
-import { criarNoAr, pararTrilhas } from './no-ar.ts';
+import { criarNoAr, NAO_VOLTOU, pararTrilhas } from './no-ar.ts';
 import { carregar, limitesDaCaptura, presetDeQualidade, type Qualidade, salvar } from './qualidade.ts';
 import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 
@@ -58,6 +58,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
     aoPerder(porque) {
       largar();
       if (porque === 'encerrada') avisarFim();
+      else aviso(NAO_VOLTOU, true);
     },
   });
   const avisarFim = () => aviso('Sua transmissão foi encerrada: você saiu do canal de voz.', true);

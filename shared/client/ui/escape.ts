@@ -1,21 +1,13 @@
-/** O que está aberto por cima da conversa: o Esc o fecha antes de poder levar ao Início. */
+import { CAMADAS } from './camadas.ts';
+import { CAMPO_DE_ESCREVER } from './campo.ts';
+
+/** O que está aberto por cima da conversa ou dentro dela: o Esc o fecha antes de poder levar ao Início. */
 export const ABERTO_POR_CIMA = [
-  '.modal-fundo',
-  '.visor',
-  '.aj-fundo',
-  '.aj-menu',
-  '.aj-pop',
-  '.comu-menu',
-  '.comu-folha-fundo',
-  '[data-popover]',
+  CAMADAS,
   '.emoji-painel',
-  '.menu-contexto',
   '.comandos-sugestao:not([hidden])',
   '.compositor-barra:not([hidden])',
 ].join(',');
-
-/** Os campos em que se escreve. Uma caixa de marcar também tem valor, mas ninguém o escreveu. */
-export const CAMPO_DE_ESCREVER = 'input:not([type=checkbox], [type=radio], [type=range])';
 
 function textoEmFoco(): string {
   const foco = document.activeElement;

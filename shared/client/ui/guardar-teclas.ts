@@ -1,5 +1,5 @@
 import { el, lembrarFoco } from '../dom.ts';
-import { CAMPO_DE_ESCREVER } from './escape.ts';
+import { CAMPO_DE_ESCREVER } from './campo.ts';
 
 /**
  * Quem pede uma tela já escreve nela, e ela ainda vem: as letras cairiam na mensagem de antes, e o Enter a mandaria. O

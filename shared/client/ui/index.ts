@@ -1,5 +1,6 @@
 export { ajustarAltura } from './altura.ts';
 export { busca } from './busca.ts';
+export { abrirCamada, abrirCaminho, camadaAberta, cederTambem, estaPorCima } from './camadas.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { comoBotao, comTeclado } from './como-botao.ts';
 export { copiarTexto } from './copiar.ts';
@@ -17,11 +18,10 @@ export {
   modal,
   type OpcoesDeConfirmar,
   type OpcoesDoModal,
-  prenderTeclado,
 } from './modal.ts';
 export { entrar, ligarControlesFlutuantes, semMovimento } from './movimento.ts';
 export { aoPedirMenu, soToca } from './pedir-menu.ts';
-export { CAMADAS, criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
-export { coberta, vigiarEscrita } from './sossego.ts';
+export { criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
+export { coberta, escreveuHaMs, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
 export { criarVez } from './vez.ts';

@@ -1,5 +1,6 @@
 import { el, lembrarFoco } from '../dom.ts';
 import { icone } from '../icones.ts';
+import { cederTambem, marcarCamada } from './camadas.ts';
 import { colocar, type OndeFica } from './lugar.ts';
 import { soltarTecla } from './tecla-presa.ts';
 
@@ -77,6 +78,8 @@ export function criarMenuContexto(): MenuDeContexto {
     evento.stopImmediatePropagation();
   }
 
+  cederTambem(() => atual?.fechar());
+
   return {
     abrir(grupos, onde, classe, lugar) {
       const ancora = onde instanceof HTMLElement ? onde : null;
@@ -118,6 +121,7 @@ export function criarMenuContexto(): MenuDeContexto {
 
       ancora?.classList.add('menu-aberto');
       if (ancora) menu.style.setProperty('--largura-da-ancora', `${ancora.offsetWidth}px`);
+      marcarCamada(menu, 'solta');
       document.body.append(menu);
       if (onde instanceof MouseEvent) colocar(menu, onde);
       else colocar(menu, onde, { folga: 4, ...lugar });

@@ -1,9 +1,9 @@
 import { botao, botaoDeIcone } from '../botoes.ts';
-import { el, lembrarFoco } from '../dom.ts';
+import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import { CAMPO_DE_ESCREVER } from './escape.ts';
+import { abrirCamada } from './camadas.ts';
+import { CAMPO_DE_ESCREVER } from './campo.ts';
 import { semMovimento } from './movimento.ts';
-import { soltarTecla } from './tecla-presa.ts';
 
 /** A folga para a animação de saída; uma aba ao fundo nunca avisa que ela terminou. */
 const SAIDA_MS = 260;
@@ -50,44 +50,18 @@ function sair(fundo: HTMLElement): void {
   });
 }
 
-/**
- * Enquanto há um diálogo ou uma tela por cima de tudo, o teclado fica nela e no que se abriu a partir dela: tudo isso
- * entra na página depois. O que veio antes espera, menos os avisos, que só se leem. Quem põe ou tira uma dessas telas
- * também chama aqui.
- */
-export function prenderTeclado(): void {
-  const partes = [...document.body.children].filter((parte): parte is HTMLElement => parte instanceof HTMLElement);
-  const deCima = partes.findLastIndex((parte) => parte.matches('.modal-fundo, .visor, .aj-fundo, .comu-folha-fundo'));
-  partes.forEach((parte, lugar) => {
-    if (!parte.matches('.torradas, .modal-fundo-saindo')) parte.inert = lugar < deCima;
-  });
-  soltarTecla();
-}
-
 let contagem = 0;
 
 /** Abre um diálogo e devolve como fechá-lo. `aoFechar` roda uma vez só, qualquer que seja o caminho. */
 export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, largo, classe, x, fixo = false }) => {
   const idDoTitulo = `modal-titulo-${++contagem}`;
-  const devolverFoco = lembrarFoco();
   let aberto = true;
 
   function fechar(): void {
     if (!aberto) return;
     aberto = false;
-    const foco = document.activeElement;
-    const estavaAqui = foco === document.body || fundo.contains(foco);
-    document.removeEventListener('keydown', aoTeclar);
-    sair(fundo);
-    prenderTeclado();
-    if (estavaAqui) devolverFoco();
+    tirar(sair);
     aoFechar?.();
-  }
-
-  function aoTeclar(evento: KeyboardEvent): void {
-    if (evento.key !== 'Escape' || fixo) return;
-    // Só o diálogo de cima fecha.
-    if ([...document.querySelectorAll('.modal-fundo')].at(-1) === fundo) fechar();
   }
 
   const botoes = acoes.map(({ texto, classe: estilo = 'btn-fantasma', aoClicar }) =>
@@ -117,12 +91,10 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   fundo.addEventListener('click', ({ target }) => {
     if (target === fundo && !apertouDentro && !fixo) fechar();
   });
-  document.addEventListener('keydown', aoTeclar);
-  document.body.append(fundo);
-  prenderTeclado();
-  // Sem campo, o foco fica na caixa: no botão de trás, um Enter abriria outro diálogo igual.
-  caixa.focus();
-  caixa.querySelector<HTMLInputElement>(CAMPO_DE_ESCREVER)?.focus();
+  const tirar = abrirCamada(fundo, 'tela', {
+    aoEsc: fixo ? undefined : fechar,
+    campo: () => caixa.querySelector<HTMLElement>(CAMPO_DE_ESCREVER),
+  });
   return fechar;
 };
 

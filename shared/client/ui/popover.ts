@@ -1,9 +1,8 @@
 import { lembrarFoco } from '../dom.ts';
+import { CAMADAS, cederTambem, marcarCamada } from './camadas.ts';
+import { CAMPO_DE_ESCREVER } from './campo.ts';
 import { colocar, type OndeFica } from './lugar.ts';
 import { soltarTecla } from './tecla-presa.ts';
-
-/** O que se abre por cima da página, e quem fica com o teclado. */
-export const CAMADAS = '.modal-fundo, .comu-folha-fundo, .visor, .menu-contexto, [data-popover]';
 
 const PARADAS = ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
 
@@ -91,11 +90,18 @@ export function criarPopover(): Popover {
   }
   // Um telefone que gira, ou o teclado dele que sobe, deixaria a caixa fora da tela.
   window.addEventListener('resize', reposicionar);
+  const escrita = () =>
+    [...(atual?.elemento.querySelectorAll<HTMLInputElement>(CAMPO_DE_ESCREVER) ?? [])].some(({ value }) =>
+      value.trim(),
+    );
+  // O que se escrevia no cartão de alguém espera por quem foi atender uma chamada.
+  cederTambem(() => escrita() || fechar());
 
   return {
     abrir(elemento, ancora, onde) {
       fechar();
       elemento.dataset.popover = '1';
+      marcarCamada(elemento, 'solta');
       document.body.append(elemento);
       posicionarAncorado(elemento, ancora, onde);
       const rolagem = new AbortController();

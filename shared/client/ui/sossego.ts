@@ -1,3 +1,5 @@
+import { camadaAberta } from './camadas.ts';
+
 const ENTRE_OLHADAS_MS = 500;
 /** Quem escreve para um pouco no meio da frase, e quem manda uma mensagem já começa a outra. */
 const PAUSA_MS = 3000;
@@ -11,9 +13,11 @@ export function vigiarEscrita(): void {
   document.addEventListener('input', anotar, { capture: true });
 }
 
-/** Se algo toma a janela inteira, acima até dos diálogos: um deles se abriria atrás, com o teclado. */
-export const coberta = (): boolean =>
-  document.fullscreenElement !== null || document.querySelector('.visor, .chamada-recebida') !== null;
+/** Há quanto tempo ninguém escreve nada. */
+export const escreveuHaMs = (): number => performance.now() - escreveuEm;
+
+/** Se a pessoa vê algo na janela inteira, ou alguém liga: um diálogo tomaria o lugar disso. */
+export const coberta = (): boolean => document.fullscreenElement !== null || camadaAberta('imagem', 'chamada');
 
 /**
  * Se o que se abre sem ninguém ter pedido espera: numa aba escondida, ou atrás de uma imagem, de um menu ou de uma tela
@@ -21,10 +25,7 @@ export const coberta = (): boolean =>
  * teclado de quem escreve.
  */
 export const ocupada = (): boolean =>
-  document.hidden ||
-  coberta() ||
-  document.querySelector('.menu-contexto, [data-popover]') !== null ||
-  performance.now() - escreveuEm < PAUSA_MS;
+  document.hidden || coberta() || camadaAberta('solta') || escreveuHaMs() < PAUSA_MS;
 
 export async function esperarSossego(): Promise<void> {
   while (ocupada()) await new Promise((olhar) => setTimeout(olhar, ENTRE_OLHADAS_MS));

@@ -425,14 +425,14 @@ test('o que se abre sozinho espera quem escreve, vê uma imagem ou assiste em te
   await page.keyboard.press('Escape');
   await expect(campo).toBeFocused();
 
-  const daClasse = (classe: string) => [
-    `document.body.insertAdjacentHTML('beforeend', '<i class="${classe}"></i>')`,
-    `document.querySelector('.${classe}').remove()`,
+  const camada = (tipo: string) => [
+    `document.body.insertAdjacentHTML('beforeend', '<i data-camada="${tipo}"></i>')`,
+    `document.querySelector('i').remove()`,
   ];
   const casos = {
     'tela inteira': ['document.body.requestFullscreen()', 'document.exitFullscreen()'],
-    imagem: daClasse('visor'),
-    menu: daClasse('menu-contexto'),
+    imagem: camada('imagem'),
+    menu: camada('solta'),
   };
   for (const [nome, [cobrir = '', descobrir = '']] of Object.entries(casos)) {
     await page.evaluate(cobrir);

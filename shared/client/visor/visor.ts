@@ -3,7 +3,7 @@ import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
 import { srcAutenticado } from '../imagens.ts';
-import { prenderTeclado } from '../ui/index.ts';
+import { abrirCamada, estaPorCima } from '../ui/index.ts';
 import { criarZoom } from './zoom.ts';
 
 const lupa = (sinal: string) => svgIcone(`<circle cx="11" cy="11" r="6.5"/><path d="m20 20-4-4${sinal}"/>`);
@@ -27,7 +27,6 @@ export function abrirVisor(
   { fonte, previa, externo }: OpcoesDoVisor = {},
 ): () => void {
   const ehVideo = tipo.startsWith('video/');
-  const quemTinhaOFoco = document.activeElement;
   const vigia = new AbortController();
   const midia = ehVideo
     ? el('video', { class: 'visor-midia', controls: true, autoplay: true, playsinline: true })
@@ -42,7 +41,6 @@ export function abrirVisor(
       'aria-modal': 'true',
       'aria-label': nome || (ehVideo ? 'Vídeo' : 'Imagem'),
       tabindex: -1,
-      onclose: () => fechar(),
     },
     palco,
     barra,
@@ -52,9 +50,7 @@ export function abrirVisor(
     if (!visor.isConnected) return;
     vigia.abort();
     if (document.fullscreenElement === visor) document.exitFullscreen().catch(() => {});
-    visor.remove();
-    prenderTeclado();
-    if (quemTinhaOFoco instanceof HTMLElement) quemTinhaOFoco.focus({ preventScroll: true });
+    tirar();
   }
   const telaCheia = () =>
     (document.fullscreenElement ? document.exitFullscreen() : visor.requestFullscreen()).catch(() => {});
@@ -119,11 +115,10 @@ export function abrirVisor(
 
   function aoTeclar(evento: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, altKey } = evento;
-    const comandos: Record<string, (() => unknown) | undefined> = {
-      Escape: fechar,
-      ...(!ctrlKey && !metaKey && !altKey && { f: telaCheia, ...zoom?.teclas }),
-    };
-    const comando = comandos[key.length === 1 ? key.toLowerCase() : key];
+    // Um diálogo pode ter-se aberto por cima, e nele se escreve.
+    if (ctrlKey || metaKey || altKey || !estaPorCima(visor)) return;
+    const comandos: Record<string, (() => unknown) | undefined> = { f: telaCheia, ...zoom?.teclas };
+    const comando = comandos[key.toLowerCase()];
     if (!comando) return;
     evento.preventDefault();
     // Nada do que está por baixo pode responder à mesma tecla.
@@ -131,9 +126,7 @@ export function abrirVisor(
     comando();
   }
   document.addEventListener('keydown', aoTeclar, { capture: true, signal: vigia.signal });
-  document.body.append(visor);
-  prenderTeclado();
-  visor.focus();
+  const tirar = abrirCamada(visor, 'imagem', { aoEsc: fechar, aoCeder: fechar });
   carregar();
   zoom?.aplicar();
   return fechar;

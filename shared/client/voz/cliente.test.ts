@@ -89,7 +89,15 @@ const microfone = () => {
   const calar = (mudo: boolean) => {
     trilha.enabled = !mudo;
   };
-  return { trilha, stream: { getAudioTracks: () => [trilha] }, calar, parar: vi.fn(), definir: async () => {} };
+  return {
+    trilha,
+    stream: { getAudioTracks: () => [trilha] },
+    calar,
+    parar: vi.fn(),
+    definir: async () => {},
+    falta: vi.fn(() => false),
+    procurar: vi.fn(async () => false),
+  };
 };
 const semMicrofone = () => Object.assign(new Error('não há'), { name: 'NotFoundError' });
 /** Deixa correr o que já foi pedido. */
@@ -154,7 +162,7 @@ test('uma queda no meio da entrada a pede de novo; uma queda na chamada volta a 
   conectar();
   responder({ ok: false, erro: 'Em outro aparelho.', outroAparelho: true });
   expect(estado.chamada.canalId).toBe(null);
-  expect(aoEncerrar).toHaveBeenCalledWith('outro-aparelho');
+  expect(aoEncerrar).toHaveBeenCalledWith('outro-aparelho', 'c');
 });
 
 test('sem microfone se entra muda, e o que a pessoa escolhe por último é o que vale', async () => {
@@ -326,7 +334,7 @@ test('quem some por mais de dez minutos não volta à chamada, e o microfone se 
       expect(estado.chamada.canalId, onde).toBe(fica ? 'c' : null);
       expect(estado.chamada.entrandoEm, onde).toBe(null);
       expect(aberto.parar.mock.calls.length, onde).toBe(fica ? 0 : 1);
-      expect(aoEncerrar.mock.calls, onde).toEqual(fica ? [] : [['sumico']]);
+      expect(aoEncerrar.mock.calls, onde).toEqual(fica ? [] : [['sumico', 'c']]);
       expect(pedidos.filter(([pedido]) => pedido === 'voz:entrar').length, onde).toBe(fica ? 2 : 1);
       expect(await entrou, onde).toMatchObject({ ok: jaDentro || fica });
     }
@@ -351,4 +359,39 @@ test('cada pessoa entra e sai uma vez só, por mais conexões que troque', async
   expect(estado.chamada.canalId).toBe('c');
   chegar('voz:fim', { canalId: 'c' });
   expect(estado.chamada.canalId).toBe(null);
+});
+
+test('quem fica sem microfone aparece muda até ele voltar, e ninguém volta a falar sem querer', async () => {
+  const { voz, estado, pedidos, aceitar } = montar();
+  const aberto = microfone();
+  abrirMicrofone.mockResolvedValueOnce(aberto);
+  const entrou = voz.entrar('c');
+  await passar();
+  aceitar();
+  await entrou;
+  const [[{ aoFaltar }]] = abrirMicrofone.mock.calls as [[{ aoFaltar: (falta: boolean) => void }]];
+  const mudar = (falta: boolean) => {
+    aberto.falta.mockReturnValue(falta);
+    aoFaltar(falta);
+    return estado.chamada.mudo;
+  };
+  expect([mudar(true), pedidos.at(-1)]).toEqual([true, ['voz:estado', { mudo: true, surdo: false }]]);
+  expect([mudar(false), pedidos.at(-1)]).toEqual([false, ['voz:estado', { mudo: false, surdo: false }]]);
+
+  // Um clique procura o microfone. Ainda sem nenhum, ela fala assim que ele for ligado.
+  mudar(true);
+  expect([await voz.definirMudo(false), estado.chamada.mudo]).toEqual([false, true]);
+  expect(mudar(false)).toBe(false);
+  mudar(true);
+  aberto.procurar.mockResolvedValueOnce(true);
+  expect([await voz.definirMudo(false), estado.chamada.mudo]).toEqual([true, false]);
+
+  // Quem se calou, antes ou depois de ele faltar, continua calada.
+  await voz.definirMudo(true);
+  expect([mudar(true), mudar(false)]).toEqual([true, true]);
+  await voz.definirMudo(false);
+  mudar(true);
+  voz.definirSurdo(true);
+  voz.definirSurdo(false);
+  expect(mudar(false)).toBe(true);
 });

@@ -16,8 +16,9 @@ import { criarSumico } from './sumico.ts';
 /** A chave da própria voz no medidor: o id da conexão muda a cada volta. */
 const EU = 'eu';
 
-/** `sumico`: a chamada ficou parada por tempo demais, e foi a página que saiu dela. */
-export type Encerramento = Anuncios['voz:fim']['motivo'] | 'sumico';
+/** `sumico`: a chamada ficou parada por tempo demais, e foi a página que saiu dela. `recusa`: a volta a ela não deu. */
+export type Encerramento =
+  NonNullable<Anuncios['voz:fim']['motivo']> | 'canal-excluido' | 'sumico' | { recusa: string };
 type Entrada = { ok: true; semMicrofone?: string } | { ok: false; erro?: string };
 /** A pessoa saiu ou escolheu outro canal no caminho: não há o que dizer a ela. */
 const DESISTIU: Entrada = { ok: false };
@@ -33,8 +34,8 @@ interface OpcoesDaVoz {
   aoMedir: (ms: number | null) => void;
   /** Outra pessoa entrou no canal, ou saiu dele. */
   aoMovimento: (movimento: 'entrou' | 'saiu') => void;
-  /** A pessoa saiu da voz sem pedir. */
-  aoEncerrar: (motivo: Encerramento) => void;
+  /** A pessoa saiu da voz deste canal sem pedir. */
+  aoEncerrar: (porque: Encerramento, canalId: string) => void;
 }
 
 /** A chamada de um canal de voz: entrar, sair, falar, ouvir, e voltar sozinha depois de uma queda. */
@@ -60,8 +61,10 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   let escolhas = 0;
   let microfone: Microfone | null = null;
   let ligandoMicrofone: Promise<boolean> | null = null;
-  /** Muda porque o microfone não abriu, e não porque quis. */
+  /** Muda porque não há microfone, e não porque quis. */
   let mudaPorFalta = false;
+  /** As escolhas de quando ele faltou: quem mexeu depois fica como escolheu. */
+  let escolhasNaFalta = 0;
   /** A entrada que ainda espera pelo servidor. */
   let entrada: { pedirDeNovo: () => void; terminar: (fim: Entrada) => void } | null = null;
 
@@ -99,8 +102,9 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
   const sumico = criarSumico({
     viva: () => chamada.canalId !== null && !chamada.reconectando,
     aoSumir() {
+      const canalId = chamada.canalId ?? chamada.entrandoEm ?? '';
       sair();
-      aoEncerrar('sumico');
+      aoEncerrar('sumico', canalId);
     },
   });
 
@@ -111,15 +115,22 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     aoMudar(chamada);
   }
 
-  const abrirMicrofone = (): Promise<Microfone> =>
-    criarMicrofone({
-      ajustes: ajustes(),
-      aoFaltar: (falta) =>
-        aviso(
-          falta ? 'Seu microfone sumiu. Você continua na voz, e ele volta quando for ligado.' : 'Microfone de volta.',
-          falta,
-        ),
-    });
+  /** Quem ninguém ouve aparece muda, para ela e para os outros, até o microfone voltar. */
+  function aoFaltar(falta: boolean): void {
+    aviso(
+      falta ? 'Seu microfone sumiu. Você continua na voz, e ele volta quando for ligado.' : 'Microfone de volta.',
+      falta,
+    );
+    const volta = mudaPorFalta && escolhas === escolhasNaFalta;
+    if (falta ? chamada.mudo : !volta) return;
+    faltou(falta);
+    escolher({ mudo: falta, surdo: chamada.surdo });
+  }
+  function faltou(falta: boolean): void {
+    mudaPorFalta = falta;
+    escolhasNaFalta = escolhas;
+  }
+  const abrirMicrofone = (): Promise<Microfone> => criarMicrofone({ ajustes: ajustes(), aoFaltar });
   function usarMicrofone(novo: Microfone): void {
     microfone = novo;
     novo.calar(chamada.mudo);
@@ -228,7 +239,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
       }
       vez++;
       desligar();
-      if ('outroAparelho' in resposta) aoEncerrar('outro-aparelho');
+      aoEncerrar('outroAparelho' in resposta ? 'outro-aparelho' : { recusa: resposta.erro }, canalId);
     });
   }
 
@@ -283,7 +294,7 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     if (canalId !== chamada.canalId) return;
     vez++;
     desligar();
-    aoEncerrar(motivo);
+    aoEncerrar(motivo ?? 'canal-excluido', canalId);
   });
   ligacao.ouvir('voz:sinal', ({ de, dados }) => pares.receber(de, dados));
   ligacao.aoCair(() => {
@@ -305,11 +316,13 @@ export function criarVoz(opcoes: OpcoesDaVoz) {
     async definirMudo(mudo: boolean): Promise<boolean> {
       const esta = ++escolhas;
       // Enquanto o primeiro ainda abre, ele obedece ao que se escolheu.
-      if (!mudo && (chamada.canalId || entrada) && !microfone) {
-        ligandoMicrofone ??= ligarMicrofone();
+      if (!mudo && (chamada.canalId || entrada) && (!microfone || microfone.falta())) {
+        ligandoMicrofone ??= microfone ? microfone.procurar() : ligarMicrofone();
         const ligando = ligandoMicrofone;
         const ligou = await ligando;
         if (ligando === ligandoMicrofone) ligandoMicrofone = null;
+        // Quem pediu para falar volta a ser ouvida assim que houver um.
+        if (!ligou && esta === escolhas) faltou(true);
         if (!ligou || esta !== escolhas) return false;
       }
       mudaPorFalta = false;

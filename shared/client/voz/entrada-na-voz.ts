@@ -37,9 +37,8 @@ export function criarEntradaNaVoz({ pagina, aviso }: Nucleo, voz: Voz) {
 
   const entrada = {
     /** A chamada continua quando outra sala se abre: o nome dela é o de quando se entrou. */
-    nome(): string {
-      const { canalId, entrandoEm } = estado.chamada;
-      return nomes.get(canalId ?? entrandoEm ?? '') ?? '';
+    nome(canalId = estado.chamada.canalId ?? estado.chamada.entrandoEm ?? ''): string {
+      return nomes.get(canalId) ?? '';
     },
     /** Verdadeiro quando a pessoa está no canal, de agora ou de antes. */
     async entrar(canal: CanalDeVoz): Promise<boolean> {

@@ -18,15 +18,28 @@ import { ligarVozes } from './vozes.ts';
 /** Depois de uma queda todos voltam, um atrás do outro, e nenhum deles está chegando. */
 const VOLTAS_MS = 10_000;
 
-const MOTIVOS: Record<NonNullable<Encerramento>, string> = {
-  'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
-  desconectado: 'Você foi desconectado da voz por um moderador da sala.',
-  sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
-};
+/** Por que a pessoa saiu da voz sem pedir. Nada para quem perdeu a sala: isso outro aviso já diz. */
+function textoDoFim(porque: Encerramento, nome: string): string | null {
+  const daLigacao = nome.startsWith('@');
+  if (typeof porque === 'object') {
+    return `Não deu para voltar ${daLigacao ? 'à chamada com' : 'à voz em'} ${nome}. ${porque.recusa}`;
+  }
+  const textos: Record<typeof porque, string | null> = {
+    'outro-aparelho': 'Você entrou na voz por outro aparelho, então saiu daqui.',
+    desconectado: 'Você foi desconectado da voz por um moderador da sala.',
+    sumico: 'A chamada ficou mais de 10 minutos sem conexão, então você saiu da voz.',
+    'canal-excluido': `Você saiu da voz: o canal ${nome} foi excluído.`,
+    'sem-acesso': daLigacao
+      ? `A chamada com ${nome} acabou: a conversa foi fechada.`
+      : `Você saiu da voz: o canal ${nome} não está mais aberto para você.`,
+    'fora-da-sala': null,
+  };
+  return textos[porque];
+}
 
 /** A voz: quem está em cada canal, e a chamada em que a pessoa está. */
 export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPerfil }) {
-  const { plataforma, pagina, ligacao, aviso, tentar } = nucleo;
+  const { plataforma, pagina, ligacao, perdas, aviso, trazer } = nucleo;
   const { estado, mudar } = pagina;
   const preferencias = criarPreferencias();
   let ajustes = carregar();
@@ -78,9 +91,10 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
       if (movimento === 'entrou') sons.vozEntrou();
       else sons.vozSaiu();
     },
-    aoEncerrar(motivo) {
-      if (!motivo) return;
-      const avisar = () => aviso(MOTIVOS[motivo], true);
+    aoEncerrar(porque, canalId) {
+      const texto = textoDoFim(porque, nome(canalId));
+      if (!texto) return;
+      const avisar = () => aviso(texto, true);
       // Quem acaba de acordar o computador ainda está na tela de bloqueio.
       if (document.hidden) document.addEventListener('visibilitychange', avisar, { once: true });
       // Depois do que se diz a quem transmitia: só há um aviso por vez, e este conta por quê.
@@ -106,6 +120,13 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     },
   };
   const barra = ligarBarra(nucleo, { controles, nome });
+  // Quem transmite está numa chamada, e já ouve que ela acaba.
+  perdas.vigiar(
+    (ato) =>
+      estado.chamada.canalId !== null &&
+      !estado.minhaTransmissao &&
+      `Você está numa chamada: ${ato} tira você dela até entrar de novo.`,
+  );
   // Só com a queda, o servidor guardaria a transmissão de quem fecha a página à espera de que ela volte.
   addEventListener('pagehide', () => {
     if (estado.chamada.canalId !== null || estado.chamada.entrandoEm !== null) voz.sair();
@@ -127,7 +148,7 @@ export function ligarVoz(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: AbrirPe
     for (const fazer of aoMudarAjustes) fazer();
   });
   const abrirAjustes = umaPorVez(async () => {
-    const modulo = await tentar(import('../microfone/painel.ts'));
+    const modulo = await trazer(import('../microfone/painel.ts'));
     modulo?.abrirAjustesDeVoz(ajustes, (novos: AjustesDoMicrofone) => {
       ajustes = salvar(novos);
       voz.aplicarAjustes();

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import { ICONES } from '../../icones.ts';
-import { ajustarAltura, CAMADAS } from '../../ui/index.ts';
+import { ajustarAltura, camadaAberta } from '../../ui/index.ts';
 
 /** A caixa em que se escreve, com o botão que envia. */
 export function criarCaixa(aoEnviar: () => void) {
@@ -9,6 +9,8 @@ export function criarCaixa(aoEnviar: () => void) {
     id: 'entrada',
     rows: 1,
     maxlength: 2000,
+    // De volta a esta página, o navegador poria no canal que se abre o que se escrevia para outro.
+    autocomplete: 'off',
     'aria-label': 'Mensagem',
     placeholder: 'Manda a real…',
     oninput: () => ajustarAltura(entrada),
@@ -45,12 +47,10 @@ export function criarCaixa(aoEnviar: () => void) {
         controle.disabled = !pode;
       }
       entrada.placeholder = dica;
-      // Um rascunho cobre o porquê de não se poder enviá-lo.
-      entrada.title = pode ? '' : dica;
     },
     /** Num telefone, o foco abriria o teclado por cima da conversa. */
     focar(): void {
-      if (entrada.disabled || document.querySelector(CAMADAS) || matchMedia('(pointer: coarse)').matches) return;
+      if (entrada.disabled || camadaAberta() || matchMedia('(pointer: coarse)').matches) return;
       entrada.focus();
     },
   };

@@ -1,81 +1,86 @@
 import { ANEXO_SUMIU, type Mensagem } from '../../../protocolo/registros.ts';
 import { juntarVazias } from '../../../regras/texto.ts';
-import type { AnexoLevado, AnexoPendente } from '../../anexos/pendente.ts';
 import { insistir } from '../../nucleo/insistir.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
-import { ajustarAltura } from '../../ui/index.ts';
-import type { ConversaAberta } from '../aberta.ts';
-import type { AcoesDoChat } from '../mensagens/acoes.ts';
-import type { Compositor } from './resposta-ou-edicao.ts';
+import { enviarNaSala } from '../enviar-na-sala.ts';
+import type { Escrita, Escritas } from './escritas.ts';
+import type { Modo } from './resposta-ou-edicao.ts';
 import { pareceComando } from './sugestoes.ts';
 
-interface TextoEnviado {
+interface Enviada {
   salaId: string;
   canalId: string;
-  texto: string;
-  anexo: AnexoLevado | null;
+  escrita: Escrita;
   /** A última mensagem da própria pessoa na hora do envio: se esta chegou, o id dela é maior. */
   depoisDe: number;
 }
 
 export interface PecasDoEnvio {
-  entrada: HTMLTextAreaElement;
-  compositor: Compositor;
-  acoes: AcoesDoChat;
-  anexo: AnexoPendente;
+  formulario: HTMLFormElement;
+  escritas: Escritas;
   /** A página está nesta sala para o servidor; antes disso ele recusaria a mensagem. */
   salaPronta: () => Promise<boolean>;
-  devolverTexto: ConversaAberta['devolverTexto'];
   ultimaMinha: () => Mensagem | null;
 }
 
 /** O caminho de um texto da caixa até o servidor. O que não chega volta para a caixa. */
-export function criarEnvio(
-  { api, pagina, ligacao, aviso }: Nucleo,
-  { entrada, compositor, acoes, anexo, salaPronta, devolverTexto, ultimaMinha }: PecasDoEnvio,
-) {
-  const semNoticia: TextoEnviado[] = [];
+export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, ultimaMinha }: PecasDoEnvio) {
+  const { api, pagina, ligacao, perdas, aviso, tentar } = nucleo;
+  const semNoticia: Enviada[] = [];
   let aCaminho = 0;
+  // Numa linha morta a página ainda se diz online, e só ela tem o texto.
+  perdas.vigiar(
+    (ato) => aCaminho + semNoticia.length > 0 && `Uma mensagem sua ainda não chegou: ${ato} agora pode perdê-la.`,
+  );
 
   /** Uma linha lenta se vê no botão de enviar. */
   function contarACaminho(mais: 1 | -1): void {
     aCaminho += mais;
-    entrada.form?.classList.toggle('enviando', aCaminho > 0);
+    formulario.classList.toggle('enviando', aCaminho > 0);
+  }
+
+  async function salvarEdicao({ alvo }: Modo, texto: string): Promise<void> {
+    escritas.esvaziar();
+    if (texto === alvo.texto) return;
+    const { sala_id: salaId, canal_id: canalId, id: mensagemId } = alvo;
+    const pedido = ligacao.perguntar('chat:editar', { salaId, mensagemId, texto });
+    if ((await tentar(pedido, 'Não consegui editar.')) || !texto) return;
+    escritas.devolver({ salaId, canalId }, { texto, modo: { tipo: 'edicao', alvo, rascunho: '' }, anexo: null });
   }
 
   async function enviar(): Promise<void> {
-    const texto = entrada.value.trim();
-    if (await acoes.salvarEdicao(texto)) return;
+    const { texto: escrito, modo, anexo } = escritas.daCaixa();
+    const texto = escrito.trim();
+    if (modo?.tipo === 'edicao') return salvarEdicao(modo, texto);
     const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
-    if (anexo.enviando()) return aviso('Espere o arquivo terminar de enviar.');
-    if (!salaId || !canalId || !(texto || anexo.pronto())) return;
+    if (anexo && !anexo.id) return aviso('Espere o arquivo terminar de enviar.');
+    if (!salaId || !canalId || !(texto || anexo)) return;
     if (!ligacao.conectada() && !ligacao.abrindo()) {
       aviso('Sem conexão.', true);
       return;
     }
-    const respostaId = compositor.respostaId() ?? undefined;
     const depoisDe = ultimaMinha()?.id ?? 0;
-    const levado = anexo.levar();
-    entrada.value = '';
-    ajustarAltura(entrada);
-    compositor.cancelar();
+    // A mensagem respondida não volta com um texto recusado: ela pode ser o porquê.
+    const escrita = { texto, modo: null, anexo };
+    escritas.esvaziar();
 
     // O bot pode procurar uma música por um minuto: isso não é uma linha lenta.
     const mensagem = !pareceComando(texto);
     if (mensagem) contarACaminho(1);
+    const pedido = { salaId, canalId, texto, anexoId: anexo?.id ?? undefined, respostaId: modo?.alvo.id };
     const resposta = (await salaPronta())
-      ? await ligacao.perguntar('chat:enviar', { salaId, canalId, texto, anexoId: levado?.id, respostaId })
+      ? await enviarNaSala(nucleo, pedido)
       : ({ ok: false, erro: 'Sem conexão.' } as const);
     if (mensagem) contarACaminho(-1);
     if (resposta.ok) return;
     if ('caiu' in resposta) {
-      semNoticia.push({ salaId, canalId, texto, anexo: levado, depoisDe });
+      semNoticia.push({ salaId, canalId, escrita, depoisDe });
       return;
     }
     const sumiu = resposta.erro === ANEXO_SUMIU;
+    if (sumiu) anexo?.subir();
     aviso(sumiu ? 'O arquivo esperou demais e está subindo de novo.' : resposta.erro || 'Não consegui enviar.', true);
-    levado?.devolver({ sumiu });
-    devolverTexto({ salaId, canalId, texto });
+    escritas.devolver({ salaId, canalId }, escrita);
   }
 
   return {
@@ -83,30 +88,28 @@ export function criarEnvio(
     /** De volta depois de uma queda, a conversa diz quais mensagens chegaram mesmo sem resposta. */
     async conferir(): Promise<void> {
       const achadas = new Set<number>();
-      // Do último ao primeiro: o que volta entra na caixa antes do que já está nela.
-      for (const enviado of semNoticia.splice(0).reverse()) {
-        const { salaId, canalId, texto, anexo: levado, depoisDe } = enviado;
+      for (const enviada of semNoticia.splice(0)) {
+        const { salaId, canalId, depoisDe, escrita } = enviada;
         const resposta = await insistir(() => api.canal(salaId, canalId), ligacao.conectada).catch(() => ({
           mensagens: [],
         }));
         if (!resposta) {
           // Caiu de novo antes de saber.
-          semNoticia.unshift(enviado);
+          semNoticia.push(enviada);
           continue;
         }
-        const chegou = resposta.mensagens.findLast(
+        const chegou = resposta.mensagens.find(
           (m) =>
             m.id > depoisDe &&
             m.usuario_id === pagina.euId() &&
-            m.texto === juntarVazias(texto) &&
-            m.anexo_id === (levado?.id ?? null) &&
+            m.texto === juntarVazias(escrita.texto) &&
+            m.anexo_id === (escrita.anexo?.id ?? null) &&
             !achadas.has(m.id),
         );
         if (chegou) achadas.add(chegou.id);
         else {
-          if (!pareceComando(texto)) aviso('Não consegui enviar.', true);
-          levado?.devolver({ sumiu: false });
-          devolverTexto(enviado);
+          if (!pareceComando(escrita.texto)) aviso('Não consegui enviar.', true);
+          escritas.devolver(enviada, escrita);
         }
       }
     },

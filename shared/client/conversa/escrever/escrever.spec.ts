@@ -15,7 +15,7 @@ async function abrirCaixa(page: Page): Promise<void> {
        antesDe: formulario, entrada, avisar: () => avisos.push(entrada.value),
        euId: () => 'eu', salaAtual: () => 's', canalAtual: () => 'c' });
      const minha = { id: 7, usuario: 'Ana', cor: '#fff', texto: 'a minha', enquete: null };
-     const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha: () => minha });
+     const compositor = criarCompositor({ antesDe: linha, entrada, ultimaMinha: () => minha, aviso: () => {} });
      criarSugestoesDeComandos({ antesDe: linha, entrada, ativo: () => true });
      entrada.addEventListener('keydown', ({ key }) => key === 'Enter' && enviados.push(entrada.value));
      Object.assign(window, { rodape, compositor, minha, enviados, avisos });`,
@@ -75,10 +75,10 @@ test('editar usa a mesma caixa, e o que a pessoa escrevia volta depois', async (
   await page.evaluate('compositor.responder(minha)');
   await expect(barra).toContainText('Respondendo a Ana');
   await page.evaluate('compositor.editar(minha)');
-  expect(await page.evaluate('compositor.respostaId()')).toBeNull();
+  expect(await page.evaluate('compositor.modo().tipo')).toBe('edicao');
   await page.evaluate('compositor.responder(minha)');
   await expect(caixa).toHaveValue('rascunho');
-  expect(await page.evaluate('[compositor.respostaId(), compositor.editando()]')).toEqual([7, null]);
+  expect(await page.evaluate('[compositor.modo().tipo, compositor.modo().alvo.id]')).toEqual(['resposta', 7]);
 });
 
 test('a linha de quem escreve diz os nomes, e esquece quem parou', async ({ page }) => {

@@ -5,7 +5,7 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 
 /** O "+" ao lado da caixa: o que mais cabe numa conversa, além de texto. */
 export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (canalId: string) => unknown) {
-  const { pagina, menu, tentar } = nucleo;
+  const { pagina, menu, trazer } = nucleo;
   const escolher = el('input', {
     type: 'file',
     multiple: true,
@@ -25,15 +25,15 @@ export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (can
     'aria-haspopup': 'menu',
   });
 
-  const criarEnquete = async () => (await tentar(import('../../enquetes/criar.ts')))?.abrirCriarEnquete(nucleo);
-  const verFigurinhas = async () => (await tentar(import('../../figurinhas/painel.ts')))?.abrirFigurinhas(nucleo, mais);
+  const criarEnquete = async () => (await trazer(import('../../enquetes/criar.ts')))?.abrirCriarEnquete(nucleo);
+  const verFigurinhas = async () => (await trazer(import('../../figurinhas/painel.ts')))?.abrirFigurinhas(nucleo, mais);
 
   function abrir(): void {
     const naSala = pagina.modo() === 'sala';
     const canal = pagina.canalAberto();
     const podeTerTopico = naSala && canal && canal.topico_de === null && canal.podeEscrever !== false;
     const criarTopico = async () => {
-      if (canal) (await tentar(import('../../canais/topicos.ts')))?.abrirCriarTopico(nucleo, canal, abrirCanal);
+      if (canal) (await trazer(import('../../canais/topicos.ts')))?.abrirCriarTopico(nucleo, canal, abrirCanal);
     };
     menu.abrir(
       [

@@ -3,7 +3,7 @@ import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import { ICONES } from '../../icones.ts';
 import { pintarNome } from '../../nomes.ts';
-import { ajustarAltura } from '../../ui/index.ts';
+import { type Aviso, ajustarAltura } from '../../ui/index.ts';
 
 export interface OpcoesDoCompositor {
   /** A barra entra antes deste elemento. */
@@ -11,15 +11,27 @@ export interface OpcoesDoCompositor {
   entrada: HTMLTextAreaElement;
   /** A última mensagem da própria pessoa no canal aberto. */
   ultimaMinha: () => Mensagem | null;
+  aviso: Aviso;
 }
 
-type Modo = { tipo: 'resposta'; alvo: Mensagem } | { tipo: 'edicao'; alvo: Mensagem; rascunho: string };
+type Alvo = Pick<Mensagem, 'id' | 'sala_id' | 'canal_id' | 'usuario' | 'cor' | 'texto'>;
+export type Modo = { tipo: 'resposta'; alvo: Alvo } | { tipo: 'edicao'; alvo: Alvo; rascunho: string };
+
+/** O modo fica guardado na aba, e o que outra pessoa disse não é para ficar nela. */
+const semTexto = ({ id, sala_id, canal_id, usuario, cor }: Mensagem): Alvo => ({
+  id,
+  sala_id,
+  canal_id,
+  usuario,
+  cor,
+  texto: '',
+});
 
 /**
  * A barra que diz que o próximo envio é uma resposta ou uma edição. Editar usa a mesma caixa: o que a pessoa
  * escrevia espera, e volta quando a edição termina.
  */
-export function criarCompositor({ antesDe, entrada, ultimaMinha }: OpcoesDoCompositor) {
+export function criarCompositor({ antesDe, entrada, ultimaMinha, aviso }: OpcoesDoCompositor) {
   let modo: Modo | null = null;
   const texto = el('span', { class: 'compositor-barra-texto' });
   const barra = el(
@@ -30,41 +42,44 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha }: OpcoesDoCompo
   );
   antesDe.before(barra);
 
-  function escrever(valor: string): void {
-    entrada.value = valor;
-    ajustarAltura(entrada);
-  }
-
-  function entrarNoModo(novo: Modo, ...conteudo: (Node | string)[]): void {
+  function retomar(novo: Modo | null, escrito: string): void {
     modo = novo;
-    texto.replaceChildren(...conteudo);
-    barra.classList.toggle('editando', novo.tipo === 'edicao');
-    barra.hidden = false;
-    entrada.focus();
+    barra.hidden = modo === null;
+    barra.classList.toggle('editando', modo?.tipo === 'edicao');
+    if (modo?.tipo === 'edicao') {
+      texto.replaceChildren(el('b', {}, 'Editando mensagem'), el('small', {}, ' — Enter salva · Esc cancela'));
+    } else if (modo) texto.replaceChildren('Respondendo a ', pintarNome(el('b', {}, modo.alvo.usuario), modo.alvo.cor));
+    // Escrito de novo, o mesmo texto levaria o cursor de quem está no meio dele.
+    if (entrada.value === escrito) return;
+    entrada.value = escrito;
+    ajustarAltura(entrada);
   }
 
   function responder(m: Mensagem): void {
     if (modo?.tipo === 'edicao') cancelar();
-    entrarNoModo({ tipo: 'resposta', alvo: m }, 'Respondendo a ', pintarNome(el('b', {}, m.usuario), m.cor));
+    retomar({ tipo: 'resposta', alvo: semTexto(m) }, entrada.value);
+    entrada.focus();
   }
 
-  /** `escrito` é o que entra na caixa: o texto da mensagem, ou uma edição que o servidor recusou. */
-  function editar(m: Mensagem, escrito = m.texto): void {
+  function editar(m: Mensagem): void {
     const rascunho = modo?.tipo === 'edicao' ? modo.rascunho : entrada.value;
-    entrarNoModo(
-      { tipo: 'edicao', alvo: m, rascunho },
-      el('b', {}, 'Editando mensagem'),
-      el('small', {}, ' — Enter salva · Esc cancela'),
-    );
-    escrever(escrito);
-    entrada.setSelectionRange(escrito.length, escrito.length);
+    retomar({ tipo: 'edicao', alvo: { ...semTexto(m), texto: m.texto }, rascunho }, m.texto);
+    entrada.focus();
+    entrada.setSelectionRange(m.texto.length, m.texto.length);
   }
 
   function cancelar(): void {
-    if (!modo) return;
-    if (modo.tipo === 'edicao') escrever(modo.rascunho);
-    modo = null;
-    barra.hidden = true;
+    retomar(null, modo?.tipo === 'edicao' ? modo.rascunho : entrada.value);
+  }
+
+  function esquecer(id: number): void {
+    if (modo?.alvo.id !== id) return;
+    if (modo.tipo === 'edicao') {
+      // Quem ainda digita a edição a publicaria como uma mensagem nova.
+      entrada.blur();
+      aviso('A mensagem que você editava foi apagada.', true);
+    }
+    cancelar();
   }
 
   entrada.addEventListener('keydown', (evento) => {
@@ -84,12 +99,11 @@ export function criarCompositor({ antesDe, entrada, ultimaMinha }: OpcoesDoCompo
     responder,
     editar,
     cancelar,
-    editando: () => (modo?.tipo === 'edicao' ? modo.alvo : null),
-    respostaId: () => (modo?.tipo === 'resposta' ? modo.alvo.id : null),
+    modo: () => modo,
+    /** Põe na caixa o que esperava por ela, sem levar o foco. */
+    retomar,
     /** A mensagem foi apagada: responder a ela ou editá-la deixa de fazer sentido. */
-    esquecer(id: number): void {
-      if (modo?.alvo.id === id) cancelar();
-    },
+    esquecer,
   };
 }
 

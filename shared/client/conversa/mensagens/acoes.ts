@@ -20,7 +20,7 @@ export interface OpcoesDasAcoes {
  * pelo anúncio do servidor.
  */
 export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesDasAcoes) {
-  const { ligacao, tentar, pagina, aviso, menu, popover, plataforma } = nucleo;
+  const { ligacao, tentar, trazer, pagina, aviso, menu, popover, plataforma } = nucleo;
   const emitir = async <Nome extends keyof Respostas>(nome: Nome, dados: PedidoEnviado<Nome>, falha: string) =>
     (await tentar(ligacao.perguntar(nome, dados), falha)) !== null;
   const alvo = ({ sala_id: salaId, id: mensagemId }: Mensagem) => ({ salaId, mensagemId });
@@ -59,10 +59,10 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
     copiarImagem: (imagem: HTMLImageElement) => copiarImagem(imagem, nucleo),
     baixar: (url: string, nome: string) => tentar(baixarAnexo(url, nome, plataforma.token()), 'Não consegui baixar.'),
     async encaminhar(m: Mensagem): Promise<void> {
-      (await guardarTeclas(tentar(import('./encaminhar.ts'))))?.abrirEncaminhar(nucleo, m);
+      (await guardarTeclas(trazer(import('./encaminhar.ts'))))?.abrirEncaminhar(nucleo, m);
     },
     async escolherEmoji(ancora: HTMLElement, aoEscolher: (emoji: string) => unknown): Promise<void> {
-      const modulo = await guardarTeclas(tentar(import('../../emoji/painel.ts')));
+      const modulo = await guardarTeclas(trazer(import('../../emoji/painel.ts')));
       if (!modulo) return;
       const painel = modulo.criarPainelEmoji((emoji) => {
         popover.fechar();
@@ -74,16 +74,6 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
     },
     reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
     votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
-    /** Termina a edição em andamento; falso quando não há nenhuma. Recusada, ela volta com o texto dela. */
-    async salvarEdicao(texto: string): Promise<boolean> {
-      const m = compositor.editando();
-      if (!m) return false;
-      compositor.cancelar();
-      if (texto === m.texto) return true;
-      const deu = await emitir('chat:editar', { ...alvo(m), texto }, 'Não consegui editar.');
-      if (!deu && pagina.canalAtual() === m.canal_id && !compositor.editando()) compositor.editar(m, texto);
-      return true;
-    },
   };
 }
 
