@@ -51,8 +51,7 @@ function statusDe({ pagina: { estado } }: Nucleo, id: string): string | null {
 }
 
 function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLElement[] {
-  const { api, plataforma, avatar, popover } = nucleo;
-  const token = plataforma.token() ?? undefined;
+  const { api, avatar, popover } = nucleo;
   const { id, usuario, codigo, avatar: foto, apelido, nome_conta: conta } = pessoa;
   const retrato = avatar(pessoa, 'avatar perfil-foto');
   const status = statusDe(nucleo, id);
@@ -60,7 +59,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
   if (foto) {
     const ampliar = () => {
       popover.fechar();
-      abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario, token });
+      abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario });
     };
     retrato.classList.add('ampliavel');
     comoBotao(retrato, 'Ver foto', ampliar);
@@ -68,7 +67,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
   // Um apelido só vale na sala: com o código ao lado dele, ninguém acharia a pessoa.
   const comCodigo = apelido && conta ? tagDe({ usuario: conta, codigo: codigo ?? null }) : `#${codigo}`;
   return [
-    pintarCapa(el('div', { class: 'capa' }), pessoa, api.capaUrl, token),
+    pintarCapa(el('div', { class: 'capa' }), pessoa, api.capaUrl),
     retrato,
     el(
       'div',
