@@ -20,7 +20,6 @@ export interface GanchosDeTempoReal {
   verAgora(): (usuarioId: string) => StatusDePresenca;
   conectado(usuarioId: string): boolean;
   /** Alguém entrou na sala ou deixou de aparecer nela. */
-  aoMudarPresenca(salaId: string): void;
   aoMudarPerfil(usuarioId: string): void;
   aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void;
   aoExcluirCanal(canalId: string, salaId: string): void;

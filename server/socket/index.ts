@@ -40,7 +40,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
   const { io, contas, salas, anexos, musica, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
-  const limites = criarLimites(config);
+  const limites = criarLimites(config, agora);
   const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...criarFunil(log, limites), conexoes, limites, agora };
 
   const presenca = criarPresenca(base);
@@ -172,7 +172,6 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     statusVisivel: presenca.statusVisivel,
     verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
-    aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
     aoTrocarStatus: atividades.aoTrocarStatus,
     aoExcluirCanal: saida.aoExcluirCanal,
