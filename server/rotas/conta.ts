@@ -28,7 +28,7 @@ export function ligarConta(contexto: Contexto): void {
     log,
     publico,
   } = contexto;
-  const { alcanceDaSala, avisarMembros } = contexto;
+  const { alcanceDaSala, avisarMembro } = contexto;
   const { daConta } = quadro;
 
   daConta.post('/conta/cadastro', ({ conta, dados }) => {
@@ -105,9 +105,9 @@ export function ligarConta(contexto: Contexto): void {
     });
     for (const { id, de } of dela) ganchos.aoExcluirSala(id, de);
     for (const { id } of outras) {
-      avisarMembros(id);
+      avisarMembro(id, conta.id);
       ganchos.aoSairDaSala(id, conta.id);
-      // Escrever a lista de uma sala cheia demora: entre uma sala e outra, os outros são atendidos.
+      // Achar quem saiu numa sala cheia demora: entre uma sala e outra, os outros são atendidos.
       await proximaVolta();
     }
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});

@@ -9,7 +9,7 @@ import { criado, responder } from './resposta.ts';
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { alcanceDaSala, avisarMembros, avisarPapel, despedir, turnos } = contexto;
+  const { alcanceDaSala, avisarMembro, avisarPapel, despedir, turnos } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', async ({ conta }) => {
@@ -143,8 +143,7 @@ export function ligarSalas(contexto: Contexto): void {
 
   naSala.post('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.membros.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
-      avisarMembros(sala.id);
-      ganchos.aoMudarPresenca(sala.id);
+      avisarMembro(sala.id, bot.ID);
       return { ok: true, ativo };
     }),
   );

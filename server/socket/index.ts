@@ -1,6 +1,5 @@
 import { falha } from '../../shared/protocolo/resultado.ts';
 import { aCada } from '../../shared/relogio.ts';
-import { criarTurnos } from '../../shared/turnos.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import { juntarPorChave } from '../juntar.ts';
 import { guardarAbertura } from './abertura.ts';
@@ -39,19 +38,11 @@ const CONEXOES_MAX = 30;
 /** O lado do servidor da conexão em tempo real: confere quem é, o que pode, e leva a cada um o que mudou. */
 export function montarSocket(opcoes: OpcoesDoTempoReal) {
   // Aqui só se medem intervalos: um relógio acertado não cala ninguém.
-  const { io, contas, salas, anexos, musica, config, log } = opcoes;
-  const { agora = () => performance.now(), turnos = criarTurnos() } = opcoes;
+  const { io, contas, salas, anexos, musica, turnos, config, log, agora = () => performance.now() } = opcoes;
   const conexoes = new Conexoes(io);
-  const limites = criarLimites(config);
-  const base: Base = {
-    ...opcoes,
-    ...criarEnvio(opcoes),
-    ...criarFunil(log, limites, turnos),
-    conexoes,
-    limites,
-    agora,
-    turnos,
-  };
+  const limites = criarLimites(config, agora);
+  const funil = criarFunil(log, limites, turnos);
+  const base: Base = { ...opcoes, ...criarEnvio(opcoes), ...funil, conexoes, limites, agora };
 
   const presenca = criarPresenca(base);
   const atividades = criarAtividades(base, { presenca });
@@ -182,7 +173,6 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     statusVisivel: presenca.statusVisivel,
     verAgora: presenca.verAgora,
     conectado: (usuarioId) => conexoes.tem(usuarioId),
-    aoMudarPresenca: presenca.avisarPresenca,
     aoMudarPerfil,
     aoTrocarStatus: atividades.aoTrocarStatus,
     aoExcluirCanal: saida.aoExcluirCanal,

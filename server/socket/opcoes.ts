@@ -40,6 +40,6 @@ export interface OpcoesDoTempoReal {
   config: Configuracao;
   log: Log;
   /** A mesma da API: uma pessoa tem uma vez só. */
-  turnos?: Turnos;
+  turnos: Turnos;
   agora?: () => number;
 }

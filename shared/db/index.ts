@@ -11,6 +11,7 @@ import { cargosEPerfis } from './migracoes/cargos-e-perfis.ts';
 import { complementos } from './migracoes/complementos.ts';
 import { comunidadeERecompensas } from './migracoes/comunidade.ts';
 import { conversas } from './migracoes/conversas.ts';
+import { cotaDeTexto } from './migracoes/cota-de-texto.ts';
 import { nomes } from './migracoes/nomes.ts';
 import type { Migracao } from './migracoes/tipos.ts';
 import { vigiarConversas } from './vigiar-conversas.ts';
@@ -27,6 +28,7 @@ export const MIGRACOES: readonly Migracao[] = [
   ...comunidadeERecompensas,
   ...busca,
   ...complementos,
+  ...cotaDeTexto,
   ...nomes,
 ];
 

@@ -60,7 +60,13 @@ export function criarConversaAberta(
   /** Algo da sala pedida mudou enquanto o detalhe dela vinha: ele pode ser de antes. */
   let mudouNoCaminho = false;
 
-  for (const nome of ['sala:canais', 'sala:membros', 'sala:cargos', 'sala:atualizada'] as const) {
+  for (const nome of [
+    'sala:canais',
+    'sala:membros',
+    'sala:membros-mudaram',
+    'sala:cargos',
+    'sala:atualizada',
+  ] as const) {
     ligacao.ouvir(nome, ({ salaId }) => {
       if (salaId === estado.pedida) mudouNoCaminho = true;
     });

@@ -2,7 +2,7 @@ import { minusculo } from '../../regras/texto.ts';
 import type { Banco } from '../banco.ts';
 import type { Migracao } from './tipos.ts';
 
-/** 49: cada conta guarda o nome em minúsculas, que o SQLite só sabe fazer sem acentos, e por ele se acha quem o tem. */
+/** 50: cada conta guarda o nome em minúsculas, que o SQLite só sabe fazer sem acentos, e por ele se acha quem o tem. */
 function nomesEmMinusculas(db: Banco): void {
   db.exec('ALTER TABLE usuarios ADD COLUMN nome_minusculo TEXT; UPDATE usuarios SET nome_minusculo = lower(usuario)');
   const gravar = db.prepare('UPDATE usuarios SET nome_minusculo = ? WHERE id = ?');
