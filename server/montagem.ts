@@ -30,6 +30,7 @@ import { aCada, vigiarPrazos } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/transmissoes.ts';
+import { criarTurnos } from '../shared/turnos.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { procurarNoutroFio } from './busca/index.ts';
@@ -40,6 +41,7 @@ import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
+import { atenderPorVez } from './vez.ts';
 
 /** O que vem de fora do programa, e um teste põe no lugar. */
 export interface DeFora {
@@ -116,8 +118,10 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
-  darPrazo(server);
   const io = criarTempoReal(server, config, encerrando);
+  const turnos = criarTurnos();
+  atenderPorVez(server, { contas, config, turnos });
+  darPrazo(server);
   const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log, agora });
   const { receberPassagem } = passagem;
 
@@ -135,6 +139,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     push,
     atividades,
     prazosValem,
+    turnos,
     config,
     log,
   };

@@ -86,11 +86,10 @@ export function ligarConta(contexto: Contexto): void {
     return enviarJson(res, exportar(conta));
   });
 
-  daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
-    const cheio = limites.login(ip) ?? limites.senha(conta.email);
+  daConta.delete('/conta', async ({ conta, token, dados, res, depois }) => {
+    const cheio = limites.senhaConhecida(contas.sessoes.nomeDaSessao(token));
     if (cheio) return cheio;
     if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
-    limites.devolver('senha', conta.email);
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');

@@ -10,6 +10,8 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
   const balde = (capacity: number, refillPerSec: number) => new TokenBucket({ capacity, refillPerSec, now });
   const baldes = {
     evento: balde(limits.eventosBurst, limits.eventosPerSec),
+    // Nenhuma página nossa chega perto disto depois de ouvir que não.
+    recusa: balde(1000, 20),
     chat: balde(limits.chatBurst, limits.chatPerSec),
     sinal: balde(limits.signalBurst, limits.signalPerSec),
     reacao: balde(20, 4),

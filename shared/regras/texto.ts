@@ -14,6 +14,9 @@ export function iniciaisDe(nome: string | null | undefined): string {
     .toUpperCase();
 }
 
+/** Dois nomes que só diferem em maiúsculas são o mesmo. */
+export const minusculo = (nome: string): string => nome.toLocaleLowerCase('pt-BR');
+
 const LINHA = /\r\n?|[\n\u0085\u2028\u2029]/;
 /** Também a que só tem o que não se vê. */
 const VAZIA = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
