@@ -3,12 +3,14 @@ import { dirname, join } from 'node:path';
 import express from 'express';
 import { Amigos } from '../shared/amigos/index.ts';
 import { Anexos } from '../shared/anexos/index.ts';
+import { Pasta } from '../shared/arquivos.ts';
 import { Atividades, type Buscar, Capas, Steam } from '../shared/atividades/index.ts';
 import * as bot from '../shared/bot-musica.ts';
 import { Comunidade } from '../shared/comunidade/index.ts';
 import type { Configuracao } from '../shared/config.ts';
 import { Contas } from '../shared/contas/index.ts';
 import { criarCorreio } from '../shared/correio/index.ts';
+import { CotaDeTexto } from '../shared/cota-de-texto.ts';
 import { abrir, escritoEm } from '../shared/db/index.ts';
 import { Doacoes } from '../shared/doacoes/index.ts';
 import { MercadoPago } from '../shared/doacoes/mercado-pago.ts';
@@ -28,6 +30,7 @@ import { aCada, vigiarPrazos } from '../shared/relogio.ts';
 import { Salas } from '../shared/salas/index.ts';
 import { Sons } from '../shared/sons.ts';
 import { Transmissoes } from '../shared/transmissoes.ts';
+import { criarTurnos } from '../shared/turnos.ts';
 import { Voz } from '../shared/voz.ts';
 import { darPrazo } from './arquivos/prazo.ts';
 import { procurarNoutroFio } from './busca/index.ts';
@@ -38,18 +41,22 @@ import { criarPassagem } from './passagem.ts';
 import { montarRotas } from './rotas/index.ts';
 import { montarSocket } from './socket/index.ts';
 import { criarTempoReal } from './tempo-real.ts';
+import { atenderPorVez } from './vez.ts';
+
+/** O que vem de fora do programa, e um teste põe no lugar. */
+export interface DeFora {
+  buscar?: Buscar;
+  agora?: () => number;
+}
 
 /** O único lugar onde serviços, API e tempo real se encontram. Tudo é construído na hora, sem esperar nada. */
-export function montar(
-  config: Configuracao,
-  log: Log,
-  encerrando: () => boolean,
-  { buscar }: { buscar?: Buscar } = {},
-) {
+export function montar(config: Configuracao, log: Log, encerrando: () => boolean, { buscar, agora }: DeFora = {}) {
   const ultimaEscrita = escritoEm(config.dbPath);
   const db = abrir(config.dbPath);
-  const prazosValem = vigiarPrazos({ log, ultimaVez: ultimaHoraCerta(db) ?? ultimaEscrita });
-  const contas = new Contas(db, { prazosValem });
+  const relogio = { now: agora };
+  const ultimaVez = ultimaHoraCerta(db) ?? ultimaEscrita;
+  const prazosValem = vigiarPrazos({ log, agora, dePe: agora, ultimaVez });
+  const contas = new Contas(db, { ...relogio, prazosValem });
   const correio = criarCorreio(config.smtp, { log, nodeEnv: config.nodeEnv });
   fundador.configurar({ db, email: config.fundadorEmail });
   fundador.avisarSemConta(log);
@@ -58,29 +65,32 @@ export function montar(
   // Um banco em memória só existe para a conexão que o abriu, e o servidor de dentro do aplicativo é de pouca gente.
   const numFioSo = config.dbPath === ':memory:' || 'electron' in process.versions;
   const busca = numFioSo ? null : procurarNoutroFio(config.dbPath);
-  const salas = new Salas(db, { procurar: busca?.procurar });
+  const disco = new Pasta(dirname(config.dbPath), 'fora da pasta do banco', config.reservaBytes);
+  const cota = new CotaDeTexto(db, { ...relogio, cabe: (bytes) => disco.cabe(bytes) });
+  const salas = new Salas(db, { ...relogio, cota, procurar: busca?.procurar });
   const { canais, cargos } = salas;
-  const amigos = new Amigos(db);
-  const comunidade = new Comunidade(db, { contas, salas, fotosPorPessoa: config.fotosPorPessoa });
-  const feedbacks = new Feedbacks(db);
+  const amigos = new Amigos(db, relogio);
+  const comunidade = new Comunidade(db, { ...relogio, contas, salas, fotosPorPessoa: config.fotosPorPessoa });
+  const feedbacks = new Feedbacks(db, relogio);
 
   const pasta = (nome: string) => ({ raiz: join(dirname(config.dbPath), nome), reservaBytes: config.reservaBytes });
-  const anexos = new Anexos(db, { ...pasta('anexos'), porPessoa: config.arquivosPorPessoa });
+  const anexos = new Anexos(db, { ...relogio, ...pasta('anexos'), porPessoa: config.arquivosPorPessoa });
   const midia = new Midia(pasta('midia'));
-  const figurinhas = new Figurinhas(db, pasta('figurinhas'));
-  const sons = new Sons(db, pasta('sons'));
+  const figurinhas = new Figurinhas(db, { ...relogio, ...pasta('figurinhas') });
+  const sons = new Sons(db, { ...relogio, ...pasta('sons') });
   const exclusoes = new Exclusoes(db, { anexos, figurinhas, sons, midia, log });
   const previas = new Previas({ baixar: criarBaixar({ site: config.publicUrl }) });
   const push = new Push(db, {
+    ...relogio,
     pasta: config.dbPath === ':memory:' ? '' : dirname(config.dbPath),
     contato: config.publicUrl || config.pushContato,
     log,
   });
-  const atividades = new Atividades(db);
+  const atividades = new Atividades(db, relogio);
   const steam = new Steam({ chave: config.steam.apiKey, buscar });
-  const doacoes = new Doacoes(db, { pix: config.pix, ehFundador: fundador.eh, log });
-  const loja = new Loja(db, { log });
-  const eventos = new Eventos(db);
+  const doacoes = new Doacoes(db, { ...relogio, pix: config.pix, ehFundador: fundador.eh, log });
+  const loja = new Loja(db, { ...relogio, log });
+  const eventos = new Eventos(db, relogio);
   const { accessToken, url } = config.mercadoPago;
   // O Mercado Pago só avisa a endereços com https; sem aviso, a conferência de cada minuto confirma sozinha.
   const urlNotificacao = config.publicUrl.startsWith('https://') ? `${config.publicUrl}/api/doacoes/webhook` : '';
@@ -100,6 +110,7 @@ export function montar(
     ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId) && !amigos.dmBloqueada(salaId),
     estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
     gracaMs: config.rooms.hostGraceMs,
+    ...relogio,
   });
 
   const app = express();
@@ -107,9 +118,11 @@ export function montar(
   // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
-  darPrazo(server);
   const io = criarTempoReal(server, config, encerrando);
-  const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log });
+  const turnos = criarTurnos();
+  atenderPorVez(server, { contas, config, turnos });
+  darPrazo(server);
+  const passagem = criarPassagem({ dbPath: config.dbPath, transmissoes, log, agora });
   const { receberPassagem } = passagem;
 
   const servicos = {
@@ -126,10 +139,11 @@ export function montar(
     push,
     atividades,
     prazosValem,
+    turnos,
     config,
     log,
   };
-  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem });
+  const tempoReal = montarSocket({ ...servicos, eventos, steam, io, receberPassagem, agora });
   const { ganchos } = tempoReal;
   const { router, sincronizarDoacoes } = montarRotas({
     ...servicos,
@@ -151,6 +165,7 @@ export function montar(
   });
 
   const estatisticas = new Estatisticas({
+    ...relogio,
     db,
     prazosValem,
     aoVivo: () => ({
@@ -181,9 +196,11 @@ export function montar(
     contas,
     salas,
     canais,
+    cargos,
     voz,
     musica,
     anexos,
+    sons,
     midia,
     exclusoes,
     transmissoes,
@@ -192,6 +209,7 @@ export function montar(
     feedbacks,
     correio,
     push,
+    atividades,
     doacoes,
     mercadoPago,
     sincronizarDoacoes,

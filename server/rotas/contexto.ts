@@ -1,5 +1,4 @@
 import { aCada } from '../../shared/relogio.ts';
-import { criarVez } from '../../shared/vez.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import { criarRecebimento } from '../arquivos/receber.ts';
@@ -30,8 +29,6 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
     recebimento: criarRecebimento(),
-    /** Das leituras que passam por todas as salas de alguém: quem pede muitas seguidas espera, e os outros não. */
-    proximaVez: criarVez(),
   };
 }
 

@@ -21,6 +21,7 @@ import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/transmissoes.ts';
+import type { Turnos } from '../../shared/turnos.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { GanchosDeTempoReal } from '../ganchos.ts';
 import type { Musica } from '../musica/index.ts';
@@ -54,6 +55,7 @@ export interface OpcoesDasRotas {
   transmissoes: Transmissoes;
   /** Se o relógio merece confiança para tirar o que venceu. */
   prazosValem: () => boolean;
+  turnos: Turnos;
   config: Configuracao;
   log: Log;
   correio: Correio;

@@ -20,6 +20,16 @@ test('cada rota do contrato tem quem a atenda', async () => {
   expect(semNinguem).toEqual([]);
 });
 
+test('o corpo de quem não entrou só se lê até onde vai um formulário', async () => {
+  const { token } = api.pessoa('ana');
+  const enviar = async (letras: number, authorization = '') => {
+    const headers = { 'content-type': 'application/json', authorization };
+    const body = JSON.stringify({ email: 'x'.repeat(letras) });
+    return (await fetch(`${api.url}/api/auth/entrar`, { method: 'POST', headers, body })).status;
+  };
+  expect([await enviar(5000), await enviar(50_000), await enviar(50_000, `Bearer ${token}`)]).toEqual([401, 500, 401]);
+});
+
 test('uma rota só responde o que o contrato diz', () => {
   // Só os tipos importam: nenhuma destas rotas é ligada de verdade.
   const daConta = { get() {}, post() {}, delete() {} } as unknown as Quadro['daConta'];

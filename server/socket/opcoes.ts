@@ -12,6 +12,7 @@ import type { Push } from '../../shared/push.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import type { Sons } from '../../shared/sons.ts';
 import type { Transmissoes } from '../../shared/transmissoes.ts';
+import type { Turnos } from '../../shared/turnos.ts';
 import type { Voz } from '../../shared/voz.ts';
 import type { Musica } from '../musica/index.ts';
 
@@ -38,5 +39,7 @@ export interface OpcoesDoTempoReal {
   prazosValem: () => boolean;
   config: Configuracao;
   log: Log;
+  /** A mesma da API: uma pessoa tem uma vez só. */
+  turnos: Turnos;
   agora?: () => number;
 }

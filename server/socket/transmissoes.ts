@@ -152,7 +152,8 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     log('info', camera ? 'câmera ligada' : 'transmissão iniciada', { sala: salaId, por: conta.usuario });
     avisarTransmissoes(salaId, canalId);
     const outro = camera ? undefined : amigos.outroDaDm(salaId, conta.id);
-    const de = outro && amigos.usuarioPublico(conta.id);
+    const pode = outro && limites.podeInterromper('transmitir', conta.id, outro);
+    const de = pode && amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:transmissao', { salaId, de });
     return { ok: true, transmissao: transmissoes.publica(transmissao), tokenRetomada: transmissao.tokenRetomada };
   });

@@ -3,7 +3,9 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
 import type { Listas } from './listas.ts';
 
-/** O que se faz com uma amizade. */
+type Alguem = Pick<PessoaPublica, 'id' | 'usuario'>;
+
+/** O que se faz com uma amizade, e com quem incomoda. */
 export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Pick<Listas, 'amizadesEmDia'>) {
   /** Até a lista mostrar a mudança, um segundo clique pediria o que já foi feito. */
   const esperando = new Set<string>();
@@ -28,12 +30,12 @@ export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: 
       if (!(await confirmar({ titulo: `Remover ${usuario} dos seus amigos?`, botao: 'Remover', perigo: true }))) return;
       await desfazer(pessoa, `${usuario} saiu da sua lista de amigos.`);
     },
-    async bloquear({ id, usuario }: PessoaPublica): Promise<void> {
+    async bloquear({ id, usuario }: Alguem): Promise<void> {
       const titulo = `Bloquear ${usuario}? Vocês deixam de ser amigos e ${usuario} não consegue mais mandar mensagem, ligar nem transmitir para você.`;
       if (!(await confirmar({ titulo, botao: 'Bloquear', perigo: true }))) return;
       await fazer(id, () => pedir('POST', `/amigos/${id}/bloquear`), `${usuario} foi bloqueado.`);
     },
-    desbloquear: ({ id, usuario }: PessoaPublica) =>
+    desbloquear: ({ id, usuario }: Alguem) =>
       fazer(id, () => pedir('DELETE', `/amigos/${id}/bloqueio`), `${usuario} foi desbloqueado.`),
   };
 }
