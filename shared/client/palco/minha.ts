@@ -38,7 +38,7 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
       { class: 'live-controles' },
       botaoQualidade,
       botaoPrevia,
-      inteira,
+      document.fullscreenEnabled && inteira,
       botao('Parar transmissão', () => tela.parar(), { class: 'btn btn-perigo', id: 'btn-parar' }),
     ),
   );
@@ -75,7 +75,7 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
     inteira.title = ligada ? 'Sair da tela cheia' : 'Tela cheia';
     inteira.ariaLabel = inteira.title;
   }
-  video.addEventListener('dblclick', alternarTelaCheia);
+  if (document.fullscreenEnabled) video.addEventListener('dblclick', alternarTelaCheia);
   document.addEventListener('fullscreenchange', pintarTelaCheia);
   pintarTelaCheia();
 

@@ -73,9 +73,9 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
       { class: 'mural-barra' },
       el('div', { class: 'mural-som' }, mudo, volume),
       el('span', { class: 'espaco' }),
-      controle('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
+      document.pictureInPictureEnabled && controle('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
       foco,
-      inteira,
+      document.fullscreenEnabled && inteira,
       controle('Parar de assistir', ICONES.fechar, 'tx-fechar', opcoes.aoFechar),
     ),
   );
@@ -83,7 +83,7 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
   async function alternarJanelaSolta(): Promise<void> {
     try {
       if (document.pictureInPictureElement === video) await document.exitPictureInPicture();
-      else await video.requestPictureInPicture?.();
+      else await video.requestPictureInPicture();
     } catch (erro) {
       aviso(`Picture-in-picture indisponível: ${(erro as Error).message}`, true);
     }
@@ -115,7 +115,7 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
     video.ariaLabel = titulo.textContent;
   }
   video.addEventListener('volumechange', pintarSom);
-  video.addEventListener('dblclick', alternarTelaCheia);
+  if (document.fullscreenEnabled) video.addEventListener('dblclick', alternarTelaCheia);
   ligarControlesFlutuantes(raiz);
   nomear();
 
