@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { rotas } from '../../shared/protocolo/rotas.ts';
 import { subirApi } from '../../testes/api.ts';
+import { criado, recusar } from '../resposta.ts';
 import type { Quadro } from './quadro.ts';
-import { criado, recusar } from './resposta.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 beforeAll(async () => {

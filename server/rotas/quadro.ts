@@ -8,9 +8,9 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/protocolo/rotas.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
-import type { Limites } from './limites.ts';
-import { Resposta, recusar } from './resposta.ts';
-import { tokenDaRequisicao } from './sessao.ts';
+import type { Limites } from '../limites.ts';
+import { Resposta, recusar } from '../resposta.ts';
+import { tokenDaRequisicao } from '../sessao.ts';
 
 type Metodo = 'get' | 'post' | 'patch' | 'delete';
 type Promessa<T> = T | Promise<T>;

@@ -1,5 +1,5 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
-import { botaoDeIcone } from '../botoes.ts';
+import { botaoDeIcone, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type Aviso, ligarControlesFlutuantes } from '../ui/index.ts';
@@ -23,8 +23,7 @@ function controle(dica: string, desenho: string, classe: string, aoClicar: () =>
 function pintar(alvo: HTMLButtonElement, dica: string, desenho: string, { classe = 'ativo', ligado = false }): void {
   alvo.classList.toggle(classe, ligado);
   if (alvo.title === dica) return;
-  alvo.title = dica;
-  alvo.ariaLabel = dica;
+  dizerNoBotao(alvo, dica);
   alvo.replaceChildren(icone(desenho));
 }
 
@@ -98,10 +97,8 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
   }
   function pintarSom(): void {
     const calada = video.muted || video.volume === 0;
-    const dica = video.muted ? 'Ouvir esta transmissão' : 'Silenciar esta transmissão';
     mudo.replaceChildren(icone(calada ? ICONES.foneMudo : ICONES.volume));
-    mudo.title = dica;
-    mudo.ariaLabel = dica;
+    dizerNoBotao(mudo, video.muted ? 'Ouvir esta transmissão' : 'Silenciar esta transmissão');
     mudo.classList.toggle('ativo-perigo', video.muted);
   }
   function pintarTelaCheia(): void {
