@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { entrarNaMesa, type Mesa, NAVEGADOR_DA_MESA, porMesa } from '../testes/mesa.ts';
-import { abrirPessoa, criarSala, escrever, pedirComo, test } from '../testes/pessoas.ts';
+import { abrirPessoa, criarSala, escrever, pedirComo, SENHA, test } from '../testes/pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
 import { compartilharTela, irAoVivo, listarFontesDeProva, porTelaDeProva } from '../testes/tela.ts';
 import { entrarNaVoz } from '../testes/voz.ts';
@@ -129,6 +129,28 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
   expect(await sessaoDe(page)).toBeNull();
+});
+
+test('quem já entrou por esta janela volta a entrar enquanto outros erram a senha dele', async ({ page }) => {
+  await mesa.abrir(page);
+  await entrarNaMesa(page, 'Davi');
+  const headers = { Authorization: `Bearer ${await sessaoDe(page)}` };
+  const { email } = (await (await page.request.get(`${servidor.url}/api/auth/eu`, { headers })).json()).usuario;
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+
+  const deFora = (senha: string, n: number) =>
+    page.request.post(`${servidor.url}/api/auth/entrar`, {
+      headers: { 'X-Forwarded-For': `10.0.0.${n}` },
+      data: { email, senha },
+    });
+  await Promise.all(Array.from({ length: 41 }, (_, n) => deFora('errada', n)));
+  expect((await deFora(SENHA, 99)).status()).toBe(429);
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Senha').fill(SENHA);
+  await page.getByRole('button', { name: 'Entrar', exact: true }).click();
+  await expect(page.locator('#eu-nome')).toHaveText('Davi');
 });
 
 test('uma imagem copiada noutro programa se cola, se copia de volta e se escolhe do disco', async ({

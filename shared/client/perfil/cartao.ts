@@ -1,5 +1,6 @@
 import { nivelDe, tituloDe } from '../../regras/niveis.ts';
 import { painelDoMembro } from '../ajustes/painel.ts';
+import type { AcoesDeAmizade } from '../amigos/acoes.ts';
 import { relacaoCom, tagDe } from '../amigos/relacao.ts';
 import { pintarCapa } from '../avatares.ts';
 import { botao } from '../botoes.ts';
@@ -19,6 +20,7 @@ import { acharPessoa, type PessoaDoCartao } from './pessoa.ts';
 
 export interface OpcoesDoPerfil {
   abrirDmCom: (usuarioId: string) => Promise<unknown>;
+  amizade: Pick<AcoesDeAmizade, 'bloquear' | 'desbloquear'>;
   /** Liga para um amigo. */
   chamar?: (usuarioId: string) => void;
   /** Só o fundador dá presentes, a si também. */
@@ -129,6 +131,15 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
       amizade,
     ];
   }
+  const bloqueio = (): HTMLElement | false => {
+    if (souEu || pessoa.bot) return false;
+    const { bloquear, desbloquear } = opcoes.amizade;
+    const [texto, fazer] =
+      relacaoCom(estado, usuarioId) === 'bloqueado'
+        ? (['Desbloquear', desbloquear] as const)
+        : (['Bloquear', bloquear] as const);
+    return acao('btn-fantasma', ICONES_PERFIL.bloquear, texto, () => fazer(pessoa));
+  };
   const verSteam = async () => (await trazer(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
   const { darPresente } = opcoes;
   const botoes = [
@@ -137,6 +148,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
     estado.eu?.fundador === true &&
       darPresente !== undefined &&
       acao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
+    bloqueio(),
   ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));
