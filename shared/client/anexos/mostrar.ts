@@ -76,9 +76,12 @@ function cartao(m: Mensagem, url: string, token: string | null): HTMLElement {
 /** O que ainda muda no anexo depois de desenhado, sem tirar do lugar quem lê. */
 type Crescer = (fazer: () => void) => void;
 
-/** Um vídeo ou um som. O que este navegador não sabe tocar se baixa, como qualquer arquivo. */
+/**
+ * Um vídeo ou um som. Nada dele vem antes de alguém o tocar: um de 50 KB que mente sobre o próprio tamanho ocupa um
+ * gigabyte só para mostrar o primeiro quadro. O que este navegador não sabe tocar se baixa, como qualquer arquivo.
+ */
 function tocador(m: Mensagem, url: string, token: string | null, crescer: Crescer): Node[] {
-  const comum = { controls: true, preload: 'metadata', 'data-url': url, 'data-nome': m.anexo_nome || 'arquivo' };
+  const comum = { controls: true, preload: 'none', 'data-url': url, 'data-nome': m.anexo_nome || 'arquivo' };
   const ehVideo = m.anexo_tipo?.startsWith('video/');
   const midia = ehVideo
     ? el('video', { class: 'anexo-video', playsinline: true, ...comum })
@@ -94,7 +97,7 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
     if (midia.error?.code !== MediaError.MEDIA_ERR_NETWORK) soBaixar();
   });
   if (midia instanceof HTMLVideoElement) {
-    // Só para mostrar o primeiro quadro de um vídeo imenso, o navegador ocupa meio gigabyte, por leve que seja o arquivo.
+    // Um vídeo imenso ocupa meio gigabyte, por leve que seja o arquivo.
     midia.addEventListener('resize', () => {
       if (midia.videoWidth * midia.videoHeight <= PIXELS_MAX.aVista.parada) return;
       midia.removeAttribute('src');
@@ -102,8 +105,7 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
       soBaixar();
     });
   }
-  // Sem pedir um instante dele, o iPhone mostra uma caixa preta no lugar do primeiro quadro.
-  srcAutenticado(midia, ehVideo ? `${url}#t=0.001` : url, token ?? undefined);
+  srcAutenticado(midia, url, token ?? undefined);
   return [midia, validade];
 }
 
