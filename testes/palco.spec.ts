@@ -179,3 +179,23 @@ test('a tela que se escolhe tem lugar antes das câmeras, e a que não coube abr
   await expect.poll(() => ana.evaluate(() => document.fullscreenElement)).toBeNull();
   for (const cliente of [...cameras, gil]) cliente.socket.close();
 });
+
+test('na gaveta de um celular, tocar em "AO VIVO" mostra a transmissão, e o Esc dali fecha a gaveta', async ({
+  browser,
+}) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await bia.setViewportSize({ width: 390, height: 844 });
+  const menu = bia.getByRole('button', { name: 'Menu', exact: true });
+  await menu.click();
+  const selo = bia.getByRole('button', { name: 'Ana está transmitindo — clique para assistir' });
+  await selo.press('Escape');
+  await expect(menu).toBeFocused();
+  await menu.click();
+  await selo.click();
+  await expect(bia.locator('.lateral')).toBeHidden();
+  await expect(bia.locator('.mural-item', { hasText: 'Ana' })).toBeInViewport();
+});

@@ -8,9 +8,9 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/protocolo/rotas.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
-import type { Limites } from './limites.ts';
-import { Resposta, recusar } from './resposta.ts';
-import { tokenDaRequisicao } from './sessao.ts';
+import type { Limites } from '../limites.ts';
+import { Resposta, recusar } from '../resposta.ts';
+import { tokenDaRequisicao } from '../sessao.ts';
 
 type Metodo = 'get' | 'post' | 'patch' | 'delete';
 type Promessa<T> = T | Promise<T>;
@@ -93,9 +93,15 @@ const semMarca = () => recusar(403, 'Requisição inválida.');
 export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   const router = Router();
   const lerJson = express.json({ limit: 65_536 });
-  router.use((req, res, seguir) =>
-    req.method === 'POST' && CORPO_CRU.test(req.path) ? seguir() : lerJson(req, res, seguir),
-  );
+  // De quem não entrou só vêm formulários curtos, e um corpo que não acaba de chegar ocupa memória até o prazo.
+  const lerJsonDeFora = express.json({ limit: 8192 });
+  router.use((req, res, seguir) => {
+    // Uma leitura não tem corpo, e esperar por um a tiraria da vez de quem pediu.
+    const semJson = req.method === 'GET' || (req.method === 'POST' && CORPO_CRU.test(req.path));
+    if (semJson) return seguir();
+    const entrou = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config)) !== undefined;
+    return (entrou ? lerJson : lerJsonDeFora)(req, res, seguir);
+  });
 
   const avisoBanida = `Esta conta foi banida por violar os Termos de Uso do Quorbel.${
     config.contatoEmail && ` Se acha que foi um engano, escreva para ${config.contatoEmail}.`

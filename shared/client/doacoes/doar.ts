@@ -66,7 +66,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   const intro = el(
     'p',
     { class: 'dica' },
-    `O Quorbel é feito por uma pessoa só, sem anúncio. Se ele te ajuda, um Pix (a partir de R$ ${MINIMO}) ajuda a pagar o servidor. Cada doação soma no seu total e sobe o seu nível de doador: são 5 tags, um fundo animado exclusivo e um lugar no placar de Top doadores. E, como agradecimento, cada R$ 1 vira 1.000 Pontos Quorbel para resgatar bordas de dragão nas 🪙 Recompensas.`,
+    `O Quorbel é feito por uma pessoa só, sem anúncio. Se ele te ajuda, um Pix (a partir de R$\u00a0${MINIMO}) ajuda a pagar o servidor. Cada doação soma no seu total e sobe o seu nível de doador: são 5 tags, um fundo animado exclusivo e um lugar no placar de Top doadores. E, como agradecimento, cada R$\u00a01 vira 1.000 Pontos Quorbel para resgatar bordas de dragão nas 🪙 Recompensas.`,
   );
   const lugarDaJornada = el('div', { class: 'doacao-lugar' });
 

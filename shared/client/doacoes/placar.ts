@@ -32,6 +32,7 @@ export function placar(
     dizer('Carregando…');
     const resposta = await pedir(periodo).catch(() => null);
     if (minha !== vez) return;
+    lista.classList.toggle('sem-ninguem', resposta?.ranking.length === 0);
     if (!resposta) dizer('Não consegui carregar agora.');
     else if (resposta.ranking.length === 0) dizer(VAZIO[periodo]);
     else lista.replaceChildren(...resposta.ranking.slice(0, limite).map(linha));

@@ -139,7 +139,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const desenho = JSON.stringify([nome, cor, imagem]);
     if (icones.get(id) !== desenho) {
       icones.set(id, desenho);
-      pintarIconeSala(bolha, sala, api.salaIconeUrl(id), plataforma.token() ?? undefined);
+      pintarIconeSala(bolha, sala, api.salaIconeUrl(id));
     }
     bolha.ariaCurrent = aberta ? 'true' : null;
     const marcas = { ativa: aberta, muda, 'nao-lida': porLer > 0, 'com-badge': comNumero };
