@@ -221,6 +221,32 @@ test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async
   await expect(page.locator('.chat-descer')).toBeHidden();
 });
 
+test('quem sai do fim devagar sai dele, por mais que se escreva, e perto dele nada o puxa de volta', async ({
+  page,
+}) => {
+  await abrirCanal(page, 100, 100);
+  const ateOFim = () => page.evaluate('Math.round(chat.scrollHeight - chat.scrollTop - chat.clientHeight)');
+  await page.locator('.chat').hover();
+  await page.mouse.wheel(0, -50);
+  await expect.poll(ateOFim).toBe(50);
+  // A caixa que cresce e um cartão que chega levam a conversa junto, e não ao fim.
+  await page.evaluate("chat.style.height = '550px'; chat.querySelector('[data-msg-id=\"99\"]').style.height = '90px'");
+  await page.waitForTimeout(100);
+  expect(await ateOFim()).toBe(50);
+  // Parada ali, a pessoa ainda acompanha a conversa.
+  await page.waitForTimeout(500);
+  await page.evaluate('lista.adicionar(mensagem(101))');
+  await expect.poll(ateOFim).toBe(0);
+
+  for (let id = 102; id < 120; id++) {
+    await page.mouse.wheel(0, -15);
+    await page.evaluate(`lista.adicionar(mensagem(${id}))`);
+    await page.waitForTimeout(50);
+  }
+  expect(await ateOFim()).toBeGreaterThan(700);
+  await expect(page.locator('.chat-descer')).toHaveText(/novas mensagens/);
+});
+
 test('o passado vem a quem o procura, mesmo onde não há o que rolar', async ({ page }) => {
   const carregadas = () => page.locator('.msg').count();
   const rodaParaCima = async () => {
