@@ -205,6 +205,28 @@ test('um salto chega à mensagem, por mais que a conversa cresça no caminho', a
   }
 });
 
+test('quem mexe na conversa no meio de um salto fica onde o parou', async ({ page }) => {
+  // O navegador não para a rolagem suave por causa de nenhum deles.
+  for (const gesto of [
+    "new WheelEvent('wheel', { deltaY: 100 })",
+    "new Event('touchmove')",
+    "new Event('pointerdown')",
+  ]) {
+    await abrirCanal(page, 100, 100);
+    const parou = await page.evaluate<number>(`new Promise((pronto) => {
+      chat.addEventListener('scroll', function mexer() {
+        if (chat.scrollTop > 1300) return;
+        chat.removeEventListener('scroll', mexer);
+        chat.dispatchEvent(${gesto});
+        pronto(chat.querySelector('[data-msg-id="80"]').getBoundingClientRect().top);
+      });
+      lista.destacar(55);
+    })`);
+    await page.waitForTimeout(900);
+    expect(Math.abs((await topoDe(page, 'mensagem 80')) - parou), gesto).toBeLessThan(2);
+  }
+});
+
 test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async ({ page }) => {
   await abrirCanal(page, 100, 100);
   await page.evaluate("chat.style.height = '500px'");
