@@ -3,8 +3,8 @@ import type { Configuracao } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import type { Turnos } from '../shared/turnos.ts';
 import { donoDoPedido } from './endereco.ts';
-import { CALMA } from './rotas/limites.ts';
-import { tokenDaRequisicao } from './rotas/sessao.ts';
+import { CALMA } from './limites.ts';
+import { tokenDaRequisicao } from './sessao.ts';
 
 interface Opcoes {
   contas: Contas;

@@ -1,5 +1,5 @@
-import type { Configuracao } from '../../shared/config.ts';
-import { TokenBucket } from '../../shared/limite.ts';
+import type { Configuracao } from '../shared/config.ts';
+import { TokenBucket } from '../shared/limite.ts';
 import { type Resposta, recusar } from './resposta.ts';
 
 export const CALMA = 'Calma aí. Tente de novo em instantes.';
