@@ -241,6 +241,15 @@ test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async
     lista.adicionar(mensagem(102));`);
   await expect.poll(() => noFim(page)).toBe(true);
   await expect(page.locator('.chat-descer')).toBeHidden();
+
+  // Um gesto no mesmo quadro em que uma letra ou uma imagem chega não faz do lugar de antes o escolhido.
+  await page.waitForTimeout(600);
+  for (const altura of [360, 600]) {
+    await page.evaluate(`
+      chat.querySelector('[data-msg-id="101"]').style.height = '${altura}px';
+      chat.dispatchEvent(new WheelEvent('wheel', { deltaY: 100 }));`);
+    await expect.poll(() => noFim(page)).toBe(true);
+  }
 });
 
 test('quem sai do fim devagar sai dele, por mais que se escreva, e perto dele nada o puxa de volta', async ({

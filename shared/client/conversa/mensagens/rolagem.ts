@@ -175,6 +175,8 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   function sentir(gesto: Event): void {
     const sobe = gesto instanceof WheelEvent ? gesto.deltaY < 0 : gesto.type === 'touchmove';
     if (sobe) subiuEm = Date.now();
+    // O que cresceu neste quadro ainda não foi acertado, e não foi a pessoa que saiu do lugar.
+    if (viagem === 0 && chat.scrollTop === topo) acertar();
     // A conversa que desce para acompanhar o que chega só para para quem sobe.
     if (sobe || viagem === 0 || ancora) ficar();
   }
