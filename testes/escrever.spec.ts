@@ -124,6 +124,34 @@ test('o que ia para um canal que sumiu espera a caixa ficar vazia, e o aviso diz
   await expect(caixa(bia)).not.toBeFocused();
 });
 
+test('quem escreve noutro campo continua nele quando a conversa de trás muda sozinha', async ({ browser }) => {
+  const { ana, bia, salaId, diretoria } = await duasPessoas(browser);
+  await criarSala(bia, 'Casa');
+  await bia.getByRole('button', { name: 'Empresa', exact: true }).click();
+  await abrirCanal(bia, 'diretoria');
+  await bia.getByRole('button', { name: 'Emojis' }).click();
+  const procurar = bia.getByLabel('Pesquisar emoji');
+  await procurar.pressSequentially('cora');
+  await pedirComo(ana, 'DELETE', `/canais/${diretoria.id}`);
+  await expect(aviso(bia)).toHaveText('#diretoria foi excluído.');
+  await bia.keyboard.type('ção');
+  await expect(procurar).toHaveValue('coração');
+  await bia.keyboard.press('Escape');
+
+  // As configurações se fecham com a sala, e o resto do nome dela, com o Enter, sairia como mensagem na seguinte.
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
+  const daBia = `/salas/${salaId}/membros/${usuario.id}`;
+  await pedirComo(ana, 'POST', `${daBia}/papel`, { papel: 'admin' });
+  await bia.locator('#titulo-sala').click();
+  await bia.getByRole('menuitem', { name: 'Configurações da sala' }).click();
+  await bia.getByLabel('Nome da sala').fill('Empresa n');
+  await pedirComo(ana, 'DELETE', daBia);
+  await expect(bia.locator('#titulo-sala')).toHaveText('Casa');
+  await bia.keyboard.type('ova');
+  await expect(caixa(bia)).toBeEnabled();
+  await expect(caixa(bia)).toHaveValue('');
+});
+
 test('uma edição cuja mensagem alguém apaga não sai como mensagem nova', async ({ browser }) => {
   const { ana, bia } = await duasPessoas(browser);
   const editar = async (texto: string) => {
