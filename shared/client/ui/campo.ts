@@ -4,5 +4,5 @@ export const CAMPO_DE_ESCREVER = 'input:not([type=checkbox], [type=radio], [type
 /** Se o teclado está num campo em que se escreve, e que ainda está à vista. */
 export function escrevendo(): boolean {
   const foco = document.activeElement;
-  return foco !== null && foco.matches(`textarea, ${CAMPO_DE_ESCREVER}`) && foco.checkVisibility();
+  return (foco?.matches(`textarea, ${CAMPO_DE_ESCREVER}`) && foco.checkVisibility()) ?? false;
 }
