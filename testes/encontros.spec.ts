@@ -80,7 +80,9 @@ test('uma ligação encontra a pessoa ocupada, e não leva nada do que ela fazia
   await expect(bia.locator('#titulo-sala')).toHaveText('Turma nova');
 });
 
-test('numa sala em que se fala, o canal muda de nome, e uma ligação leva a tela que se escolhia', async ({ browser }) => {
+test('numa sala em que se fala, o canal muda de nome, e uma ligação leva a tela que se escolhia', async ({
+  browser,
+}) => {
   const { ana, caio } = await amigosDoCaio(browser);
   await entrarNaVoz(caio);
   const daChamada = caio.getByRole('region', { name: 'Chamada', exact: true });
