@@ -1,4 +1,5 @@
 import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -182,6 +183,26 @@ test('uma edição cuja mensagem alguém apaga não sai como mensagem nova', asy
   await expect(barra(bia)).toBeHidden();
   await expect(caixa(bia)).toHaveValue('');
   expect(await conversa(ana)).toEqual([]);
+});
+
+test('sem linha, uma edição continua na caixa, com o teclado nela', async ({ browser }) => {
+  const { ana, bia } = await duasPessoas(browser);
+  const linha = await abrirLinha(servidor.porta);
+  await bia.goto(`http://127.0.0.1:${linha.porta}/app${new URL(ana.url()).search}`);
+  await escrever(bia, 'às nove');
+  await expect(bia.locator('.msg')).toHaveCount(1);
+  await caixa(bia).press('ArrowUp');
+  await caixa(bia).fill('às dez');
+  linha.derrubar();
+  await expect(bia.locator('#conexao')).not.toHaveText('online');
+  await bia.keyboard.press('Enter');
+  await expect(aviso(bia)).toHaveText('Sem conexão.');
+  linha.levantar();
+  await expect(bia.locator('#conexao')).toHaveText('online', { timeout: 20_000 });
+  await bia.keyboard.type(' em ponto');
+  await bia.keyboard.press('Enter');
+  await expect(ana.locator('.msg')).toContainText('às dez em ponto');
+  await linha.fechar();
 });
 
 test('quem deixa de poder escrever lê por quê, e o que escrevia volta com o direito', async ({ browser }) => {
