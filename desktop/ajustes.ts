@@ -40,6 +40,8 @@ function painelDosAtalhos({ atalhos, aoMudarAtalhos }: OpcoesDasConfiguracoes): 
       else mostrarErrosDe(atalhos.pausar(false));
     },
   });
+  // Quem abriu o aplicativo só ouviu que um deles foi recusado, e não qual.
+  mostrarErrosDe(atalhos.aplicarAtalhos());
   return painel;
 }
 
@@ -87,7 +89,7 @@ export function abrirConfiguracoes({ inicio }: Partial<DesktopStream>, opcoes: O
       {},
       secao(
         'Atalhos de teclado',
-        'Valem mesmo com o jogo na frente. Clique na tecla ao lado da ação e pressione a combinação (Esc cancela). Letras e números precisam de Ctrl, Alt, Shift ou Win; F1–F24, Insert, Home, End, Page Up/Down, Pause e o teclado numérico podem ficar sozinhos.',
+        'Valem mesmo com o jogo na frente. Clique na tecla ao lado da ação e pressione a combinação (Esc cancela). Letras e números precisam de Ctrl, Alt ou Win; F1–F24, Insert, Home, End, Page Up/Down, Pause e o teclado numérico podem ficar sozinhos.',
         teclas.el,
       ),
       secao('Ao ligar o computador', null, painelDoInicio(inicio)),

@@ -43,7 +43,8 @@ function abrir(): void {
         undefined,
         { lado: 'direita', folga: 8 },
       ),
-    aoPerderSessao: () => sair(),
+    // De uma conta banida a conexão só diz que não a conhece; o porquê vem com a resposta que a página espera.
+    aoPerderSessao: () => pagina.aberta.catch(() => {}).then(() => sair()),
     aoSair: () => sair(),
   });
   const { casca, menu, aviso } = pagina.nucleo;
@@ -77,5 +78,8 @@ function abrir(): void {
 }
 
 ligarJanela(ponte);
-if (token()) abrir();
-else esquecerConta();
+if (token()) {
+  // A primeira imagem já precisa dele.
+  await ponte.usarToken?.(token()).catch(() => {});
+  abrir();
+} else esquecerConta();

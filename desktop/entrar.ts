@@ -9,7 +9,7 @@ import { ligarJanela } from './janela.ts';
 import { ligarLinks } from './links.ts';
 import { pegar } from './passagem.ts';
 import { ligarSaida } from './saida.ts';
-import { guardarToken, SERVIDOR } from './sessao.ts';
+import { guardarToken, provas, SERVIDOR } from './sessao.ts';
 import { criarPainel } from './sobreposicao/painel.ts';
 import { criarPreferencias } from './sobreposicao/preferencias.ts';
 import { ligarVersao } from './versao.ts';
@@ -65,13 +65,12 @@ function emoldurar() {
 ligarJanela(ponte);
 const { recados, aviso } = emoldurar();
 ligarLogin({
-  api: criarApi({ servidor: SERVIDOR, guardarToken }),
+  api: criarApi({ servidor: SERVIDOR, guardarToken, provas }),
   textos: TEXTOS,
   caminhos: CAMINHOS,
   aoEntrar: () => location.replace('app.html'),
 })('entrar');
 porId('senha', HTMLInputElement).placeholder = 'senha';
-porId('email').focus();
 
 const porque = pegar('aviso');
 if (porque) aviso(porque, true);

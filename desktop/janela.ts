@@ -1,3 +1,4 @@
+import { botaoDeIcone, dizerNoBotao } from '../shared/client/botoes.ts';
 import { el } from '../shared/client/dom.ts';
 import { icone } from '../shared/client/icones.ts';
 import type { DesktopStream } from './ponte.ts';
@@ -11,15 +12,10 @@ const FECHAR = desenho('m.5.5 9 9M9.5.5l-9 9');
 
 function ligarBotoes({ minimizar, maximizar, fechar, maximizada, aoMudarEstado }: DesktopStream['janela']): void {
   const botao = (classe: string, dica: string, oQue: string, fazer: () => void) =>
-    el(
-      'button',
-      { type: 'button', class: classe, title: dica, 'aria-label': dica, onclick: () => fazer() },
-      icone(oQue),
-    );
+    botaoDeIcone(dica, oQue, () => fazer(), { class: classe });
   const tamanho = botao('maximizar', 'Maximizar', MAXIMIZAR, maximizar);
   function pintar(cheia: boolean): void {
-    tamanho.title = cheia ? 'Restaurar' : 'Maximizar';
-    tamanho.ariaLabel = tamanho.title;
+    dizerNoBotao(tamanho, cheia ? 'Restaurar' : 'Maximizar');
     tamanho.replaceChildren(icone(cheia ? RESTAURAR : MAXIMIZAR));
   }
   // A casca soma o que arrasta a janela e o que não arrasta na ordem da página: a faixa vem antes de tudo.

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { entrarNaMesa, type Mesa, NAVEGADOR_DA_MESA, porMesa } from '../testes/mesa.ts';
-import { abrirPessoa, criarSala, escrever, pedirComo, test } from '../testes/pessoas.ts';
+import { abrirPessoa, criarSala, escrever, pedirComo, SENHA, test } from '../testes/pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from '../testes/servidor.ts';
 import { compartilharTela, irAoVivo, listarFontesDeProva, porTelaDeProva } from '../testes/tela.ts';
 import { entrarNaVoz } from '../testes/voz.ts';
@@ -94,13 +94,20 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   // Escondida, a janela não está lendo nada, nem a conversa aberta.
   await casca.avisar('notificacoes.aoMudarFoco', false);
   const avisos = () => casca.pedidos('notificacoes.mostrar').map(([aviso]) => aviso);
-  await escrever(ana, 'voltou?');
+  // Uma foto que não vem não segura o aviso: vão as iniciais, só dessa vez.
+  const fotos = '**/api/avatares/**';
+  await page.route(fotos, (rota) => (rota.request().resourceType() === 'fetch' ? undefined : rota.fallback()));
+  await escrever(ana, 'alguém?');
   await expect.poll(avisos).toHaveLength(1);
+  await page.unroute(fotos);
+  await escrever(ana, 'voltou?');
+  await expect.poll(avisos).toHaveLength(2);
   const baixadas: string[] = [];
   page.on('request', (pedido) => baixadas.push(pedido.url()));
   await escrever(ana, 'oi?');
-  await expect.poll(avisos).toHaveLength(2);
-  const [primeiro, segundo] = avisos();
+  await expect.poll(avisos).toHaveLength(3);
+  const [semFoto, primeiro, segundo] = avisos();
+  expect((await coresDe(page, semFoto?.icone))[1]).not.toBe('0,255,0,255');
   expect(primeiro).toMatchObject({ titulo: 'Ana · Duas janelas #geral', corpo: 'voltou?' });
   expect(await coresDe(page, primeiro?.icone)).toEqual(['0,0,0,0', '0,255,0,255', '0,255,0,255']);
   expect(segundo?.icone).toBe(primeiro?.icone);
@@ -122,6 +129,28 @@ test('entra por um convite, conversa, e da bandeja avisa com a foto de quem escr
   await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
   expect(await sessaoDe(page)).toBeNull();
+});
+
+test('quem já entrou por esta janela volta a entrar enquanto outros erram a senha dele', async ({ page }) => {
+  await mesa.abrir(page);
+  await entrarNaMesa(page, 'Davi');
+  const headers = { Authorization: `Bearer ${await sessaoDe(page)}` };
+  const { email } = (await (await page.request.get(`${servidor.url}/api/auth/eu`, { headers })).json()).usuario;
+  await page.getByRole('button', { name: 'Sair da conta' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+
+  const deFora = (senha: string, n: number) =>
+    page.request.post(`${servidor.url}/api/auth/entrar`, {
+      headers: { 'X-Forwarded-For': `10.0.0.${n}` },
+      data: { email, senha },
+    });
+  await Promise.all(Array.from({ length: 41 }, (_, n) => deFora('errada', n)));
+  expect((await deFora(SENHA, 99)).status()).toBe(429);
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Senha').fill(SENHA);
+  await page.getByRole('button', { name: 'Entrar', exact: true }).click();
+  await expect(page.locator('#eu-nome')).toHaveText('Davi');
 });
 
 test('uma imagem copiada noutro programa se cola, se copia de volta e se escolhe do disco', async ({
@@ -187,9 +216,15 @@ test('antes da rede espera por ela sem perder a conta; perdida a sessão, volta 
   await expect(situacao(page)).toHaveText('Conectado');
 
   servidor.gravar("UPDATE usuarios SET banido = 'conta' WHERE usuario = 'Gabi'");
+  // A conexão é recusada antes de a página saber por quê.
+  await page.route(conta, async (pedido) => {
+    await new Promise((pronto) => setTimeout(pronto, 1000));
+    await pedido.continue();
+  });
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
   await expect(page.getByRole('alert')).toContainText('banida');
+  await page.unroute(conta);
   expect(await sessaoDe(page)).toBeNull();
 
   await entrarNaMesa(page, 'Caio');
@@ -211,7 +246,10 @@ test('os botões da janela respondem também com as configurações abertas, que
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await page.getByRole('button', { name: 'Reiniciar' }).click();
   await expect(page.getByText(/^Não consegui reiniciar agora/)).toBeVisible();
+  const ocupado = 'Outro programa (ou o próprio Windows) já está usando essa combinação.';
+  casca.responder('atalhos.aplicar', { registrados: {}, erros: { surdo: ocupado } });
   await page.getByRole('button', { name: 'Configurações do app' }).click();
+  await expect(page.locator('#erro-atalho-surdo')).toHaveText(ocupado);
   const abrir = page.getByRole('switch', { name: 'Abrir o Quorbel quando o Windows iniciar' });
   const minimizado = page.getByRole('switch', { name: 'Começar minimizado, nos ícones ocultos' });
   await expect(minimizado).toBeDisabled();
@@ -234,12 +272,17 @@ test('os botões da janela respondem também com as configurações abertas, que
   expect(casca.pedidos('atalhos.pausar')).toEqual([[true]]);
   await page.keyboard.press('a');
   await expect(erro).toContainText('"A" sozinha travaria essa tecla');
-  const recusa = 'Outro programa (ou o próprio Windows) já está usando essa combinação.';
-  casca.responder('atalhos.aplicar', () => ({ registrados: {}, erros: { mic: recusa } }));
+  // Quem vai a outro programa no meio da gravação leva os atalhos de antes.
+  await casca.avisar('notificacoes.aoMudarFoco', false);
+  await expect(mic).toHaveText('sem atalho');
+  expect(casca.pedidos('atalhos.pausar')).toEqual([[true], [false]]);
+  await casca.avisar('notificacoes.aoMudarFoco', true);
+  await mic.click();
+  casca.responder('atalhos.aplicar', { registrados: {}, erros: { mic: ocupado } });
   await page.keyboard.press('Control+Shift+m');
   await expect(mic).toHaveText('Ctrl + Shift + M');
   // Soltar os de antes e mandar os novos são dois pedidos; só vale o que se diz do último.
-  await expect(erro).toHaveText(recusa);
+  await expect(erro).toHaveText(ocupado);
   expect(casca.pedidos('atalhos.aplicar').at(-1)).toEqual([{ mic: 'Ctrl+Shift+M' }]);
   await mic.click();
   await page.keyboard.press('Escape');
@@ -316,6 +359,12 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
     return [...document.querySelectorAll('.torrada')].some((aviso) => aviso.getBoundingClientRect().top < bottom);
   });
   expect(coberto).toBe(false);
+  // Ampliada ao dobro, ainda se vê o que se escolhe.
+  await page.setViewportSize({ width: 450, height: 320 });
+  const tela = page.getByRole('radio', { name: /^Tela 1/ });
+  await tela.scrollIntoViewIfNeeded();
+  await expect(tela).toBeInViewport({ ratio: 0.5 });
+  await page.setViewportSize({ width: 900, height: 640 });
   await irAoVivo(page, 'Tela 1');
   // O palco cresce com a janela, e quem lia o fim da conversa continua nele.
   for (let linha = 1; linha <= 12; linha++) await escrever(ana, `linha ${linha}`);

@@ -7,6 +7,8 @@ import type { DesktopStream } from './ponte.ts';
 
 const LADO = 128;
 const COR_PADRAO = '#7c5cff';
+/** Numa linha lenta, o aviso chegaria depois da conversa. */
+const FOTO_MAX_MS = 2000;
 
 async function desenharIniciais(pincel: CanvasRenderingContext2D, { usuario, cor }: PessoaComFoto): Promise<void> {
   pincel.fillStyle = cor || COR_PADRAO;
@@ -26,7 +28,8 @@ async function desenhar(pessoa: PessoaComFoto): Promise<{ png: string; certa: bo
   pincel.arc(LADO / 2, LADO / 2, LADO / 2, 0, 2 * Math.PI);
   pincel.clip();
   const { id, avatar } = pessoa;
-  const foto = id && avatar ? await baixarFoto(id, avatar).catch(() => null) : null;
+  const espera = AbortSignal.timeout(FOTO_MAX_MS);
+  const foto = id && avatar ? await baixarFoto(id, avatar, espera).catch(() => null) : null;
   if (foto) desenharFoto(pincel, foto);
   else await desenharIniciais(pincel, pessoa);
   return { png: tela.toDataURL('image/png'), certa: foto !== null || !avatar };

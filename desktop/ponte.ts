@@ -27,6 +27,11 @@ export interface DesktopStream {
   aoAtualizacaoPronta: Ouvir<{ versao: string }>;
   /** `false` quando não há o que instalar; senão o aplicativo fecha e volta sozinho. */
   instalarAtualizacao(): Promise<boolean>;
+  /**
+   * O token de quem entrou. A casca o põe nas imagens, nos vídeos e nos sons que esta página pede ao site, e o esquece
+   * quando ela acaba.
+   */
+  usarToken(token: string | null): Promise<void>;
 
   link: {
     /** O link que abriu o aplicativo: quem pergunta fica com ele. */

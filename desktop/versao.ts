@@ -1,6 +1,6 @@
-import { botao } from '../shared/client/botoes.ts';
+import { botao, botaoDeIcone } from '../shared/client/botoes.ts';
 import { el } from '../shared/client/dom.ts';
-import { ICONES, icone } from '../shared/client/icones.ts';
+import { ICONES } from '../shared/client/icones.ts';
 import type { Pagina } from '../shared/client/pagina.ts';
 import { type Aviso, confirmar } from '../shared/client/ui/index.ts';
 import type { DesktopStream } from './ponte.ts';
@@ -29,14 +29,13 @@ export function ligarVersao(
   }
 
   aoAtualizacaoPronta?.(({ versao }) => {
-    const fechar = { class: 'icone-btn', title: 'Fechar', 'aria-label': 'Fechar' };
     const recado: HTMLElement = el(
       'div',
       { class: 'torrada-versao', role: 'status' },
       el('b', {}, `Quorbel ${versao} pronto`),
       el('p', {}, noAr() ? 'Entra quando você fechar o app.' : 'Reinicie para aplicar.'),
       botao('Reiniciar', reiniciar, { class: 'btn btn-primario' }),
-      botao(icone(ICONES.fechar), () => recado.remove(), fechar),
+      botaoDeIcone('Fechar', ICONES.fechar, () => recado.remove(), { class: 'icone-btn' }),
     );
     recados.append(recado);
   });

@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { fecharCascas, guardarProcesso } from '../testes/casca.ts';
 import { criarElectron, Janela } from '../testes/electron.ts';
 import { construirCasca } from './casca.mjs';
+import { construirMesa } from './mesa.mjs';
 
 const DIST = join(import.meta.dirname, '..', 'dist');
 afterEach(fecharCascas);
@@ -22,7 +23,9 @@ function rodar(arquivo: string, electron: object, deFora: NodeJS.Require | null 
 }
 
 test('o aplicativo construído abre a página e a ponte que estão ao lado dele, e só fala com o site dele', async () => {
-  await construirCasca({ site: 'https://quorbel.test/app' });
+  const site = 'https://quorbel.test/app';
+  await construirMesa({ site });
+  await construirCasca({ site });
   const electron = criarElectron();
   guardarProcesso(electron.pasta);
   vi.stubEnv('QUORBEL_SITE', 'https://outro.test');
@@ -31,7 +34,16 @@ test('o aplicativo construído abre a página e a ponte que estão ao lado dele,
   await vi.waitFor(() => expect(electron.janelas).toHaveLength(1));
   const [{ opcoes, cargas } = new Janela({})] = electron.janelas;
   expect([opcoes.webPreferences?.preload, ...cargas].map((arquivo) => existsSync(arquivo ?? ''))).toEqual([true, true]);
-  expect(electron.sistema.site).toEqual(['https://quorbel.test/app/*', 'wss://quorbel.test/app/*']);
+  const quemResponde = ['https://quorbel.test/app/a', 'wss://quorbel.test/app/b', 'https://outro.test/a'].filter(
+    (url) => {
+      let levados: object | undefined;
+      electron.sistema.antesDePedir?.({ url, requestHeaders: { Origin: 'file://' } }, ({ requestHeaders = {} }) => {
+        levados = requestHeaders;
+      });
+      return levados && !('Origin' in levados);
+    },
+  );
+  expect(quemResponde).toEqual(['https://quorbel.test/app/a', 'wss://quorbel.test/app/b']);
   // Quem procura versões novas vai dentro do programa, e aqui diz que não veio de um instalador.
   expect(readFileSync(join(electron.pasta, 'quorbel.log'), 'utf8')).toContain('APPIMAGE env is not defined');
 });

@@ -19,8 +19,6 @@ export interface GanchosDeTempoReal {
   /** O mesmo, para muita gente de uma vez. */
   verAgora(): (usuarioId: string) => StatusDePresenca;
   conectado(usuarioId: string): boolean;
-  /** Alguém entrou na sala ou deixou de aparecer nela. */
-  aoMudarPresenca(salaId: string): void;
   aoMudarPerfil(usuarioId: string): void;
   aoTrocarStatus(usuarioId: string, status: StatusEscolhido): void;
   aoExcluirCanal(canalId: string, salaId: string): void;

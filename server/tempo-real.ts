@@ -3,26 +3,30 @@ import { createRequire } from 'node:module';
 import { Server } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
+import { criarDesconhecidos } from './desconhecidos.ts';
 import { podeUsarCookie } from './origem.ts';
 
 const ESPERA_DO_REDIS_MS = 5000;
 
 /** O servidor de tempo real, sobre o mesmo servidor HTTP. */
 export function criarTempoReal(server: ServidorHttp, config: Configuracao, encerrando: () => boolean): Server {
-  return new Server(server, {
+  const desconhecidos = criarDesconhecidos(config);
+  const io = new Server(server, {
     path: config.socketPath,
     maxHttpBufferSize: config.limits.maxSignalBytes,
     pingInterval: 20_000,
     pingTimeout: 25_000,
     // A página do aplicativo vem de outra origem, com o próprio token: o cookie é que não vai com qualquer uma.
     cors: ({ headers }, pronto) => pronto(null, { origin: true, credentials: podeUsarCookie(headers, config) }),
-    allowRequest({ url = '' }, pronto) {
+    allowRequest(req, pronto) {
       // Em JSONP a resposta é um programa, que qualquer site carrega com o cookie, sem `Origin`, e lê.
-      const comoPrograma = new URL(url, 'http://x').searchParams.has('j');
+      const comoPrograma = new URL(req.url ?? '', 'http://x').searchParams.has('j');
       // Quem voltasse a esta versão, de saída, acharia nela a própria conexão de antes ainda na chamada.
-      pronto(null, !comoPrograma && !encerrando());
+      pronto(null, !comoPrograma && !encerrando() && desconhecidos.cabe(req));
     },
   });
+  desconhecidos.vigiar(io);
+  return io;
 }
 
 /**

@@ -108,7 +108,7 @@ export class Pasta {
     }
   }
 
-  /** O banco mora no mesmo disco: a reserva é dele, para que um disco cheio recuse arquivos e nunca mensagens. */
+  /** O banco mora no mesmo disco: a reserva é dele, para que um disco cheio recuse arquivos e nunca uma mensagem curta. */
   cabe(bytes: number): boolean {
     return livreEm(this.raiz) - bytes > this.reservaBytes;
   }

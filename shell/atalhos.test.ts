@@ -4,7 +4,7 @@ import { criarAtalhosGlobais } from './atalhos.ts';
 
 /** O sistema, com uma combinação de outro programa e uma tecla que ele não conhece. */
 function criar() {
-  const tomados = new Map<string, () => void>([['Shift+`', () => {}]]);
+  const tomados = new Map<string, () => void>([['Ctrl+Shift+F1', () => {}]]);
   const linhas: string[] = [];
   const aoAcionar = vi.fn<(acao: AcaoDeAtalho) => void>();
   const globalShortcut = {
@@ -43,9 +43,9 @@ test('um mapa novo solta o anterior e só ele: a combinação da sobreposição 
   const { atalhos, tomados } = criar();
   atalhos.aplicar({ mic: 'F5', surdo: 'F6' });
   atalhos.aplicar({ mic: 'F6' });
-  expect([...tomados.keys()]).toEqual(['Shift+`', 'F6']);
+  expect([...tomados.keys()]).toEqual(['Ctrl+Shift+F1', 'F6']);
   atalhos.limpar();
-  expect([[...tomados.keys()], atalhos.ativos()]).toEqual([['Shift+`'], {}]);
+  expect([[...tomados.keys()], atalhos.ativos()]).toEqual([['Ctrl+Shift+F1'], {}]);
 });
 
 test('em pausa nada se registra, e o fim dela traz o último mapa pedido', () => {

@@ -1,7 +1,16 @@
 import { relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { App, BrowserWindow, BrowserWindowConstructorOptions, RenderProcessGoneDetails, Shell } from 'electron';
+import type {
+  App,
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  Menu,
+  RenderProcessGoneDetails,
+  Screen,
+  Shell,
+} from 'electron';
 import type { DesktopStream } from '../desktop/ponte.ts';
+import { ligarMenuDeTexto } from './menu-de-texto.ts';
 import type { Avisar, Log, Pagina } from './tipos.ts';
 
 export const APP_NAME = 'Quorbel';
@@ -9,6 +18,8 @@ export const APP_NAME = 'Quorbel';
 interface Opcoes extends Pagina {
   app: Pick<App, 'isReady'>;
   BrowserWindow: new (opcoes: BrowserWindowConstructorOptions) => BrowserWindow;
+  Menu: Pick<typeof Menu, 'buildFromTemplate'>;
+  screen: Pick<Screen, 'getPrimaryDisplay'>;
   shell: Pick<Shell, 'openExternal'>;
   /** As páginas do aplicativo: a janela não vai a nenhum outro lugar. */
   paginas: readonly string[];
@@ -39,7 +50,7 @@ export function ehPaginaDoApp(url: string, paginas: readonly string[]): boolean 
 export type JanelaPrincipal = ReturnType<typeof criarJanelaPrincipal>;
 
 export function criarJanelaPrincipal(opcoes: Opcoes) {
-  const { app, BrowserWindow, shell, pagina, ponte, paginas, icone, estado, log } = opcoes;
+  const { app, BrowserWindow, screen, shell, pagina, ponte, paginas, icone, estado, log } = opcoes;
   let janela: BrowserWindow | null = null;
   /** O do documento principal: o sinal geral da janela também acende por cargas menores, e ninguém o apagaria. */
   let situacao: 'carregando' | 'pronta' | 'caida' = 'carregando';
@@ -73,11 +84,13 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
   }
 
   function createWindow({ escondida = false } = {}): void {
+    // Num notebook comum, o fim dela ficaria embaixo da barra de tarefas.
+    const { width, height } = screen.getPrimaryDisplay().workAreaSize;
     const nova = new BrowserWindow({
-      width: 1180,
-      height: 860,
-      minWidth: 900,
-      minHeight: 640,
+      width: Math.min(1180, width),
+      height: Math.min(860, height),
+      minWidth: Math.min(900, width),
+      minHeight: Math.min(640, height),
       backgroundColor: '#0f1117',
       title: APP_NAME,
       icon: icone,
@@ -97,6 +110,7 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
     janela = nova;
     nova.setMenuBarVisibility(false);
     vigiarPagina(nova);
+    ligarMenuDeTexto(nova.webContents, opcoes.Menu);
     vigiarJanela(nova);
     carregar(nova);
   }

@@ -34,6 +34,45 @@ test('abre a janela, a bandeja e a procura por versões, nesta ordem e uma vez s
   expect(casca.registro()).toContain('] app pronto — versão 1.66.1\n');
 });
 
+test('a janela cabe na tela, acima da barra de tarefas', async () => {
+  for (const [largura, altura, esperado] of [
+    // 1366 × 768; 1080p a 150 % e a 175 %.
+    [1366, 728, { width: 1180, height: 728, minWidth: 900, minHeight: 640 }],
+    [1280, 670, { width: 1180, height: 670, minWidth: 900, minHeight: 640 }],
+    [1097, 569, { width: 1097, height: 569, minWidth: 900, minHeight: 569 }],
+  ] as const) {
+    const casca = await abrirCasca();
+    casca.sistema.areaUtil = { width: largura, height: altura };
+    await casca.aprontar();
+    expect(casca.janela().opcoes).toMatchObject(esperado);
+    fecharCascas();
+  }
+});
+
+test('o botão direito corrige, recorta, copia e cola onde se escreve, e copia um texto escolhido', async () => {
+  const casca = await abrirCasca();
+  await casca.aprontar();
+  const { webContents } = casca.janela();
+  const nada = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true };
+  const clicar = (onde: object) => {
+    const comum = { isEditable: false, selectionText: '', dictionarySuggestions: [], editFlags: nada };
+    webContents.emit('context-menu', evento(), { ...comum, ...onde });
+    const itens = casca.sistema.menusAbertos.splice(0).flat() as typeof casca.sistema.menu;
+    return itens.map(({ label = '—', enabled = true }) => (enabled ? label : `(${label})`));
+  };
+  expect(clicar({})).toEqual([]);
+  expect(clicar({ isEditable: true })).toEqual(['(Recortar)', '(Copiar)', 'Colar', 'Selecionar tudo']);
+  const escolhido = { selectionText: 'mensajem', editFlags: { ...nada, canCut: true, canCopy: true } };
+  expect(clicar(escolhido)).toEqual(['Copiar']);
+  expect(clicar({ ...escolhido, isEditable: true, dictionarySuggestions: ['mensagem', 'mensagens'] })).toEqual([
+    ...['mensagem', 'mensagens', '—'],
+    ...['Recortar', 'Copiar', 'Colar', 'Selecionar tudo'],
+  ]);
+  casca.sistema.menu[0]?.click?.();
+  expect(webContents.corrigidas).toEqual(['mensagem']);
+  expect(casca.sistema.corretor).toEqual(['pt-BR']);
+});
+
 test('um segundo começo não passa da porta: o que já está aberto recebe os argumentos dele', async () => {
   const segundo = await abrirCasca({ unica: false });
   await segundo.aprontar();

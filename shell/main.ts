@@ -52,13 +52,15 @@ else app.quit();
 function carregar(): void {
   const { log, logFile } = criarRegistro({ app, senao: import.meta.dirname });
   const dados = (nome: string): string => join(app.getPath('userData'), nome);
-  const estado = { saindo: false };
+  const estado = { saindo: false, token: null as string | null };
   const apresentar = (appImage?: string) => apresentarAoLinux({ app, ambiente, icone: ICONE, log }, appImage);
   apresentar();
 
   const janela = criarJanelaPrincipal({
     app,
     BrowserWindow,
+    Menu: electron.Menu,
+    screen: electron.screen,
     shell: electron.shell,
     pagina: PAGINAS[0],
     ponte: naMesa('principal.cjs'),
@@ -70,6 +72,7 @@ function carregar(): void {
       contarVersao();
     },
     aoAcabarPagina() {
+      estado.token = null;
       capturas.pararTodas();
       atalhos.retomar();
       // A chamada era da página: por cima do jogo ficaria gente que já não se ouve.
@@ -204,6 +207,7 @@ function carregar(): void {
     electron,
     plataforma,
     icone: ICONE,
+    estado,
     janela,
     bandeja,
     links,
@@ -256,7 +260,14 @@ function carregar(): void {
     });
 
     const sessao = electron.session.defaultSession;
-    abrirSiteAsPaginas({ session: sessao, site: SITE, paginas: PAGINAS });
+    abrirSiteAsPaginas({
+      session: sessao,
+      site: SITE,
+      paginas: PAGINAS,
+      pagina: () => janela.viva()?.webContents,
+      token: () => estado.token,
+    });
+    await tentar('o corretor não ficou em português:', () => sessao.setSpellCheckerLanguages(['pt-BR']));
     await tentar('não consegui responder às capturas da página:', () =>
       sessao.setDisplayMediaRequestHandler(responderCaptura(electron.desktopCapturer), { useSystemPicker: false }),
     );

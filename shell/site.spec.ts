@@ -30,11 +30,18 @@ async function subirPelaCasca(porta: number, paginas: string[], quadro: () => st
     onBeforeSendHeaders: (_filtro: unknown, fazer: Mudar) => Object.assign(mudar, { ida: fazer }),
     onHeadersReceived: (_filtro: unknown, fazer: Mudar) => Object.assign(mudar, { volta: fazer }),
   };
-  abrirSiteAsPaginas({ session: { webRequest } as never, site: 'http://x', paginas });
+  abrirSiteAsPaginas({
+    session: { webRequest } as never,
+    site: 'http://x',
+    paginas,
+    pagina: () => undefined,
+    token: () => null,
+  });
   const perguntar = (qual: string, pedido: IncomingMessage, resto: Detalhes): Detalhes => {
     const resposta: Detalhes = {};
     const { method, headers } = pedido;
-    const detalhes = { method, initiatorOrigin: headers.origin, frame: { url: quadro() }, ...resto };
+    const url = `http://x${pedido.url}`;
+    const detalhes = { url, method, initiatorOrigin: headers.origin, frame: { url: quadro() }, ...resto };
     mudar[qual]?.(detalhes, (mudanca) => Object.assign(resposta, mudanca));
     return resposta;
   };

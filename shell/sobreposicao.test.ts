@@ -54,7 +54,7 @@ test.each([
 });
 
 test('da página vale só o que se entende', () => {
-  expect(lerConfig(null)).toEqual({ ligada: true, quando: 'jogo', atalho: 'Shift+`', notificacoes: true });
+  expect(lerConfig(null)).toEqual({ ligada: true, quando: 'jogo', atalho: 'Ctrl+Shift+F1', notificacoes: true });
   expect(lerConfig({ ligada: 'false', quando: 'nunca', atalho: 7, notificacoes: 0 })).toEqual(lerConfig(null));
   const escolha = { ligada: false, quando: 'sempre', atalho: 'a'.repeat(60), notificacoes: false };
   expect(lerConfig(escolha)).toEqual({ ...escolha, atalho: 'a'.repeat(40) });
@@ -190,7 +190,7 @@ function criar() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const ATALHO = 'Shift+`';
+const ATALHO = 'Ctrl+Shift+F1';
 const BOAS_VINDAS = ['aoBoasVindas', { atalho: ATALHO }];
 
 test('aparece por cima do jogo sem tomar o foco, acompanha-o, e some com ele', () => {

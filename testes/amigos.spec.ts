@@ -145,7 +145,12 @@ test('o cartão de uma pessoa se abre de onde ela aparece, e por ele se pede ami
 
   // Recusada, a mensagem continua no campo, com o porquê embaixo.
   await bia.keyboard.press('Escape');
-  await pedirComo(ana, 'POST', `/amigos/${id}/bloquear`);
+  await ana.getByRole('button', { name: 'Ver perfil de Bia' }).first().click();
+  await cartao.getByRole('button', { name: 'Bloquear' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Bloquear' }).click();
+  await expect(ana.getByText('Bia foi bloqueado.')).toBeVisible();
+  await ana.getByRole('button', { name: 'Ver perfil de Bia' }).first().click();
+  await expect(cartao.getByRole('button', { name: 'Desbloquear' })).toBeVisible();
   await bia.locator('.membro', { hasText: 'Ana' }).click();
   const paraAna = bia.getByLabel('Mensagem para Ana');
   await paraAna.fill('cadê?');

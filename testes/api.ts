@@ -1,10 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { montar } from '../server/montagem.ts';
-import type { Buscar } from '../shared/atividades/index.ts';
-import { loadConfig } from '../shared/config.ts';
+import type { DeFora } from '../server/servicos.ts';
+import { subirMontagem } from './montagem.ts';
 import { abrirSocket, type Cliente, criarPessoa, entrar } from './tempo-real.ts';
 
 export interface RespostaDaApi {
@@ -14,25 +9,14 @@ export interface RespostaDaApi {
   headers: Headers;
 }
 
-/** O servidor inteiro neste processo, com dados que somem no fim. Toda pessoa se chama pelo próprio id. */
-export async function subirApi(ambiente: Record<string, string> = {}, deFora: { buscar?: Buscar } = {}) {
-  // Com ponto, como `~/.local`: um servidor de arquivos distraído não entregaria nada daqui.
-  const pasta = mkdtempSync(join(tmpdir(), '.quorbel-api-'));
-  const config = loadConfig({ DB_PATH: join(pasta, 'q.db'), ESCRITA_BURST: '10000', ...ambiente });
-  const montagem = montar(
-    config,
-    () => {},
-    () => false,
-    deFora,
-  );
-  await new Promise<void>((pronto) => montagem.server.listen(0, '127.0.0.1', pronto));
-  const url = `http://127.0.0.1:${(montagem.server.address() as AddressInfo).port}`;
+/** O servidor inteiro neste processo, e as pessoas que pedem coisas a ele. Toda pessoa se chama pelo próprio id. */
+export async function subirApi(ambiente: Record<string, string> = {}, deFora: DeFora = {}) {
+  const montagem = await subirMontagem({ ESCRITA_BURST: '10000', ...ambiente }, deFora);
+  const { url } = montagem;
   const sockets: Cliente[] = [];
 
   return {
     ...montagem,
-    url,
-    pasta,
     pessoa(id: string) {
       const token = criarPessoa(montagem.db, id);
       async function pedir(
@@ -68,12 +52,8 @@ export async function subirApi(ambiente: Record<string, string> = {}, deFora: { 
       };
     },
     async fechar() {
-      montagem.musica?.encerrarTudo();
       for (const { socket } of sockets) socket.close();
-      for (const relogio of montagem.relogios) relogio.parar();
-      await montagem.io.close();
-      await montagem.fecharBanco();
-      rmSync(pasta, { recursive: true });
+      await montagem.fechar();
     },
   };
 }

@@ -29,6 +29,7 @@ export class Imagem {
 
 /** Uma página aberta: recebe avisos como a de verdade, em cópias, e lembra do que lhe disseram. */
 class Conteudo extends EventEmitter {
+  readonly id = 1;
   readonly recebidos: { canal: string; dado: unknown }[] = [];
   readonly ouvintes = new EventEmitter();
   readonly copiadas: number[][] = [];
@@ -42,6 +43,8 @@ class Conteudo extends EventEmitter {
     this.abrirJanela = fazer;
   }
   getZoomFactor = () => this.zoom;
+  readonly corrigidas: string[] = [];
+  replaceMisspelling = (palavra: string) => void this.corrigidas.push(palavra);
   copyImageAt = (x: number, y: number) => void this.copiadas.push([x, y]);
 }
 
@@ -127,12 +130,16 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
     fontes: async (_pedido: { types: string[] }): Promise<unknown[]> => [],
     ocioso: 0,
     monitores: [] as unknown[],
+    areaUtil: { width: 1920, height: 1032 },
     aberturaNoLogin: { openAtLogin: false } as Record<string, unknown>,
-    menu: [] as { label?: string; type?: string; click?: () => void }[],
+    menu: [] as { label?: string; type?: string; enabled?: boolean; click?: () => void }[],
+    /** O que cada clique com o botão direito abriu. */
+    menusAbertos: [] as unknown[],
+    corretor: [] as string[],
     bandeja: null as EventEmitter | null,
     capturaDaTela: null as Ouvinte | null,
-    /** Os endereços em que a casca mexe. */
-    site: [] as string[],
+    /** O que a casca faz a cada pedido que vai sair pela rede. */
+    antesDePedir: null as Ouvinte | null,
   };
 
   const app = Object.assign(new EventEmitter(), {
@@ -228,7 +235,12 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
       unregisterAll: () => sistema.atalhos.clear(),
     },
     ipcMain,
-    Menu: { buildFromTemplate: (itens: typeof sistema.menu) => (sistema.menu = itens) },
+    Menu: {
+      buildFromTemplate(itens: typeof sistema.menu) {
+        sistema.menu = itens;
+        return { popup: () => void sistema.menusAbertos.push(itens) };
+      },
+    },
     Notification,
     nativeImage: {
       createFromPath: (caminho: string) => new Imagem(caminho),
@@ -236,14 +248,20 @@ export function criarElectron({ versao = '1.66.1', instalado = true, unica = tru
       createFromBuffer: (dados: Buffer) => new Imagem(dados.toString('latin1').startsWith('PNG') ? `${dados}` : ''),
     },
     powerMonitor: { getSystemIdleTime: () => sistema.ocioso },
-    screen: { getAllDisplays: () => sistema.monitores },
+    screen: {
+      getAllDisplays: () => sistema.monitores,
+      getPrimaryDisplay: () => ({ workAreaSize: sistema.areaUtil }),
+    },
     session: {
       defaultSession: {
+        setSpellCheckerLanguages: (idiomas: string[]) => void sistema.corretor.push(...idiomas),
         setDisplayMediaRequestHandler(fazer: Ouvinte) {
           sistema.capturaDaTela = fazer;
         },
         webRequest: {
-          onBeforeSendHeaders: ({ urls }: { urls: string[] }) => void sistema.site.push(...urls),
+          onBeforeSendHeaders(_filtro: unknown, fazer: Ouvinte) {
+            sistema.antesDePedir = fazer;
+          },
           onHeadersReceived() {},
         },
       },

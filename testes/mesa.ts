@@ -7,6 +7,7 @@ import type { DesktopStream } from '../desktop/ponte.ts';
 import { construirMesa } from '../ferramentas/mesa.mjs';
 import { SENHA, semNovidades } from './pessoas.ts';
 import { type CascaDeMentira, type OpcoesDaPonte, porPonte } from './ponte.ts';
+import { pedirMidiaPelaCasca } from './rede.ts';
 
 /** O que a casca dá às páginas do disco: os arquivos ao lado delas, e as respostas do servidor. */
 export const NAVEGADOR_DA_MESA = {
@@ -43,6 +44,11 @@ export async function porMesa(site: string): Promise<Mesa> {
       });
       await semNovidades(page.context());
       const casca = await porPonte(page, opcoes);
+      await pedirMidiaPelaCasca(page, {
+        site,
+        paginas: [join(pasta, 'app.html')],
+        token: () => casca.pedidos('usarToken').at(-1)?.[0] ?? null,
+      });
       await page.goto(endereco('app.html'));
       return casca;
     },

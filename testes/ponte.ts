@@ -48,6 +48,7 @@ const RESPOSTAS: { [Nome in keyof Pontes]: Respostas<Pontes[Nome]> } = {
     abrirExterno: (url) => /^https?:/.test(url),
     escolherImagem: null,
     instalarAtualizacao: true,
+    usarToken: undefined,
     'link.pendente': null,
     'janela.minimizar': undefined,
     'janela.maximizar': undefined,

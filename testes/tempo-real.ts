@@ -1,27 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { io as ligarCliente, type Socket } from 'socket.io-client';
-import { criarPassagem } from '../server/passagem.ts';
-import { montarSocket } from '../server/socket/index.ts';
-import { criarTempoReal } from '../server/tempo-real.ts';
-import { Amigos } from '../shared/amigos/index.ts';
-import { Anexos } from '../shared/anexos/index.ts';
-import { Atividades, type Buscar, Steam } from '../shared/atividades/index.ts';
-import { loadConfig } from '../shared/config.ts';
+import type { DeFora } from '../server/servicos.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
-import { abrir } from '../shared/db/index.ts';
-import { Eventos } from '../shared/eventos/index.ts';
 import type { Mensagem } from '../shared/protocolo/registros.ts';
 import type { Anuncios, NomeDeAnuncio, NomeDePedido, PedidoEnviado, Resposta } from '../shared/protocolo/tempo-real.ts';
-import { Push } from '../shared/push.ts';
 import { Salas } from '../shared/salas/index.ts';
-import { Sons } from '../shared/sons.ts';
-import { Transmissoes } from '../shared/transmissoes.ts';
-import { Voz } from '../shared/voz.ts';
+import { subirMontagem } from './montagem.ts';
 
 type Ouvido = { [Nome in NomeDeAnuncio]: [Nome, Anuncios[Nome]] }[NomeDeAnuncio];
 
@@ -102,81 +86,25 @@ export function criarSala(db: Banco, ...pessoas: string[]) {
   return { id, texto, voz };
 }
 
-/** O tempo real inteiro sobre conexões de verdade e um banco em memória. Toda pessoa se chama pelo próprio id. */
-export async function subirTempoReal(ambiente: Record<string, string> = {}, { buscar }: { buscar?: Buscar } = {}) {
+/** O tempo real do servidor inteiro, com um relógio que só anda quando mandam. Toda pessoa se chama pelo próprio id. */
+export async function subirTempoReal(ambiente: Record<string, string> = {}, { buscar }: Pick<DeFora, 'buscar'> = {}) {
   let relogio = Date.now();
-  const agora = () => relogio;
-  const config = loadConfig({ CHAT_BURST: '1000', EVENTOS_BURST: '100000', ...ambiente });
-  const db = abrir(':memory:');
-  const contas = new Contas(db);
-  const linhas: string[] = [];
-  const salas = new Salas(db);
-  const { cargos, canais } = salas;
-  const amigos = new Amigos(db);
-  const pasta = mkdtempSync(join(tmpdir(), 'quorbel-tempo-real-'));
-  const anexos = new Anexos(db, { raiz: pasta });
-  const sons = new Sons(db, { raiz: join(pasta, 'sons') });
-  const voz = new Voz({ canalDoMembro: (canalId, usuarioId) => canais.doMembro(canalId, usuarioId) });
-  const transmissoes = new Transmissoes({
-    ehMembro: (salaId, usuarioId) => salas.ehMembro(salaId, usuarioId),
-    estaNoCanal: (canalId, socketId) => voz.canalDoSocket(socketId) === canalId,
-    gracaMs: config.rooms.hostGraceMs,
-    now: agora,
-  });
-
-  const log = (nivel: string, msg: string, extra?: object) => linhas.push(`${nivel} ${msg} ${JSON.stringify(extra)}`);
-  const push = new Push(db, { pasta: '', contato: 'mailto:quem@cuida.test', log });
-  const atividades = new Atividades(db, { now: agora });
-  const steam = new Steam({ chave: config.steam.apiKey, buscar });
-  const eventos = new Eventos(db, { now: agora });
-  const servicos = {
-    contas,
-    salas,
-    canais,
-    cargos,
-    amigos,
-    anexos,
-    sons,
-    voz,
-    transmissoes,
-    push,
-    atividades,
-    steam,
-    eventos,
-  };
-
-  const http = createServer();
-  const io = criarTempoReal(http, config, () => false);
-  const { receberPassagem } = criarPassagem({ dbPath: join(pasta, 'q.db'), transmissoes, log, agora });
-  const tempoReal = montarSocket({
-    ...servicos,
-    musica: null,
-    prazosValem: () => true,
-    receberPassagem,
-    io,
-    config,
-    log,
-    agora,
-  });
-  await new Promise<void>((pronto) => http.listen(0, '127.0.0.1', pronto));
-  const { port } = http.address() as AddressInfo;
+  const montagem = await subirMontagem(
+    { CHAT_BURST: '1000', EVENTOS_BURST: '100000', MUSICA_ATIVA: '0', ...ambiente },
+    { buscar, agora: () => relogio },
+  );
+  const { db } = montagem;
 
   const pessoa = (id: string) => criarPessoa(db, id);
   const clientes: Socket[] = [];
   function abrirConexao(auth: object, headers?: Record<string, string>): Socket {
-    const socket = abrirSocket(`http://127.0.0.1:${port}`, auth, headers);
+    const socket = abrirSocket(montagem.url, auth, headers);
     clientes.push(socket);
     return socket;
   }
 
   return {
-    porta: port,
-    pasta,
-    db,
-    io,
-    ...servicos,
-    tempoReal,
-    linhas,
+    ...montagem,
     pessoa,
     abrirConexao,
     avancar(ms: number) {
@@ -189,8 +117,7 @@ export async function subirTempoReal(ambiente: Record<string, string> = {}, { bu
     },
     async fechar() {
       for (const socket of clientes) socket.close();
-      await io.close();
-      rmSync(pasta, { recursive: true, force: true });
+      await montagem.fechar();
     },
   };
 }

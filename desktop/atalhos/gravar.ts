@@ -7,11 +7,14 @@ let pararOutra = (): void => {};
 export function ouvirTeclas(aoTeclar: (evento: KeyboardEvent) => void, parar: () => void): () => void {
   pararOutra();
   pararOutra = parar;
+  const vigia = new AbortController();
   const ouvir = (evento: KeyboardEvent) => {
     evento.preventDefault();
     evento.stopImmediatePropagation();
     aoTeclar(evento);
   };
-  window.addEventListener('keydown', ouvir, true);
-  return () => window.removeEventListener('keydown', ouvir, true);
+  window.addEventListener('keydown', ouvir, { capture: true, signal: vigia.signal });
+  // As teclas já vão para outro programa, e nele os atalhos precisam valer.
+  window.addEventListener('blur', parar, { signal: vigia.signal });
+  return () => vigia.abort();
 }

@@ -1,12 +1,13 @@
 import type { AcaoDeAtalho, DesktopStream, MapaDeAtalhos, ResultadoDosAtalhos } from '../ponte.ts';
 import { carregar, salvar } from './mapa.ts';
-import { paraTexto } from './teclas.ts';
+import { conhecerTeclado, paraTexto } from './teclas.ts';
 
 type Erros = ResultadoDosAtalhos['erros'];
 
 /** Os atalhos deste computador. A página os guarda e manda sempre todos; quem os toma do sistema é a casca. */
 export function criarAtalhos({ atalhos }: Partial<DesktopStream>) {
   let mapa = carregar();
+  conhecerTeclado();
 
   /** O que a casca recusou. Uma que não responde não recusou nada. */
   async function errosDe(resposta: Promise<ResultadoDosAtalhos> | undefined): Promise<Erros> {

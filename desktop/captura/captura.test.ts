@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('o anel espera juntar um pouco, toca em pares, e cheio perde o mais antigo', () => {
+test('o anel espera juntar um pouco e toca em pares; do que se juntou numa pausa, só o fim', () => {
   const anel = criarAnel(48_000);
   const tocar = () => {
     const lados = [new Float32Array(128), new Float32Array(128)] as const;
@@ -45,12 +45,24 @@ test('o anel espera juntar um pouco, toca em pares, e cheio perde o mais antigo'
   // Sobraram 256 amostras, menos do que o mínimo.
   expect(tocar()).toEqual(mudo);
 
-  const cheio = criarAnel(48_000);
-  cheio.receber(new Int16Array(384_000).fill(1));
-  cheio.receber(Int16Array.of(2, 4));
-  const [esquerda, direita] = [new Float32Array(192_000), new Float32Array(192_000)];
-  cheio.tocar(esquerda, direita);
-  expect([esquerda.at(0), esquerda.at(-1), direita.at(-1)]).toEqual([1, 2, 4].map((valor) => valor / 32_768));
+  // O aparelho de som para por 1 s, e por mais do que cabe no anel; o último pedaço vem partido no meio de um par.
+  for (const segundos of [1, 5]) {
+    const parado = criarAnel(48_000);
+    const gravar = (pares: number, mais: number[] = []) =>
+      parado.receber(Int16Array.from([...Array.from({ length: 2 * pares }, (_, i) => (i % 2 ? 2 : 1)), ...mais]));
+    for (let parte = 0; parte < segundos; parte++) gravar(48_000);
+    gravar(0, [1]);
+    const lados = [new Float32Array(128), new Float32Array(128)] as const;
+    let blocos = 0;
+    for (; blocos < 100; blocos++) {
+      parado.tocar(...lados);
+      if (lados[0][0] === 0) break;
+      expect(lados.map((lado) => new Set(lado))).toEqual([new Set([1 / 32_768]), new Set([2 / 32_768])]);
+    }
+    // Cada bloco são 2,7 ms.
+    expect(blocos).toBeLessThan(10);
+    expect(blocos).toBeGreaterThan(2);
+  }
 });
 
 test('pedaços partidos no meio de uma amostra se juntam na ordem', () => {

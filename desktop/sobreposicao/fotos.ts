@@ -10,7 +10,6 @@ async function reduzir(usuarioId: string, versao: string): Promise<string | null
   if (!foto) return null;
   const tela = el('canvas', { width: LADO, height: LADO });
   desenharFoto(tela.getContext('2d') as CanvasRenderingContext2D, foto);
-  foto.close();
   return tela.toDataURL('image/webp', NITIDEZ);
 }
 

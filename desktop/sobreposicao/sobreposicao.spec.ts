@@ -116,7 +116,7 @@ test('as escolhas valem na hora e ficam neste computador; o que não se entende 
 
   await page.getByRole('button', { name: 'Configurações do app' }).click();
   const escolher = (grupo: string, qual: string) =>
-    page.getByRole('group', { name: grupo }).getByRole('button', { name: qual, exact: true }).click();
+    page.getByRole('radiogroup', { name: grupo }).getByRole('radio', { name: qual, exact: true }).click();
   await escolher('Quando mostrar', 'Sempre que eu estiver em voz');
   await escolher('Tamanho do avatar', 'Pequeno');
   await escolher('Mostrar nomes', 'Só de quem está falando');
@@ -134,17 +134,17 @@ test('as escolhas valem na hora e ficam neste computador; o que não se entende 
   await page.keyboard.press('Shift');
   await page.keyboard.press('a');
   await expect(tecla).toHaveText('Pressione as teclas…');
-  await page.keyboard.press('Shift+Backquote');
-  await expect(tecla).toHaveText('Shift + `');
+  await page.keyboard.press('Control+Shift+F1');
+  await expect(tecla).toHaveText('Ctrl + Shift + F1');
   await tecla.click();
   await page.keyboard.press('Escape');
-  await expect(tecla).toHaveText('Shift + `');
+  await expect(tecla).toHaveText('Ctrl + Shift + F1');
   await tecla.click();
   await page.keyboard.press('Control+F2');
   await expect(tecla).toHaveText('Ctrl + F2');
   expect(agora().atalho).toBe('Ctrl+F2');
-  await page.getByTitle('Voltar para Shift + `').click();
-  await expect(tecla).toHaveText('Shift + `');
+  await page.getByTitle('Voltar para Ctrl + Shift + F1').click();
+  await expect(tecla).toHaveText('Ctrl + Shift + F1');
 
   // Desligada, o resto fica como estava, e nem o teclado chega lá.
   await tecla.click();
@@ -154,5 +154,5 @@ test('as escolhas valem na hora e ficam neste computador; o que não se entende 
   await page.keyboard.press('Escape');
   await expect(page.getByRole('dialog')).toBeHidden();
   await page.reload();
-  await expect.poll(agora).toEqual({ ...escolhas, ...novas, ligada: false, atalho: 'Shift+`' });
+  await expect.poll(agora).toEqual({ ...escolhas, ...novas, ligada: false, atalho: 'Ctrl+Shift+F1' });
 });

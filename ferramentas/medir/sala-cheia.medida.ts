@@ -39,6 +39,13 @@ async function subir(qual: 'nosso' | 'nu') {
     outros.map((token) => ({ token, salaId })),
   );
   await gente.ler();
+  const pedir = async (token: string, caminho: string, corpo: object = {}) => {
+    const headers = { authorization: `Bearer ${token}`, 'x-quorbel': '1', 'content-type': 'application/json' };
+    const url = `http://127.0.0.1:${porta}/api${caminho}`;
+    const resposta = await fetch(url, { method: 'POST', headers, body: JSON.stringify(corpo) });
+    if (!resposta.ok) throw new Error(`${caminho}: ${resposta.status}`);
+    return resposta.json();
+  };
   const escrever = () => autor.emitWithAck('chat:enviar', { salaId, texto: String(Date.now()) });
 
   return {
@@ -62,6 +69,14 @@ async function subir(qual: 'nosso' | 'nu') {
       return (await gente.leram()).bytes;
     },
     irEVir: async () => (await ligar(porta, tokenDeFora)).close(),
+    /** Alguém sai, e a volta dele é o que se mede. */
+    async bytesDeEntrar(): Promise<number> {
+      const { convite } = await pedir(tokenDoAutor, `/salas/${salaId}/convites`);
+      await pedir(tokenDeFora, `/salas/${salaId}/sair`);
+      return this.bytesDe(() => pedir(tokenDeFora, `/convites/${convite.codigo}/aceitar`));
+    },
+    trocarApelido: () =>
+      pedir(tokenDoAutor, `/salas/${salaId}/membros/pessoa-1/apelido`, { apelido: `a ${Date.now()}` }),
     /** A demora de que só uma entrega em cem passa, numa conversa que não para. */
     async demora(porSegundo: number): Promise<number> {
       await gente.leram();
@@ -89,6 +104,18 @@ await medir({
   unidade: '×',
   // Ir e vir são duas mudanças.
   rodada: async () => (await nosso.bytesDe(nosso.irEVir)) / 2 / (await nosso.bytesDe(nosso.escrever)),
+});
+await medir({
+  nome: `sala de ${PESSOAS}: os bytes de alguém que entra, contra os de uma mensagem`,
+  teto: 1,
+  unidade: '×',
+  rodada: async () => (await nosso.bytesDeEntrar()) / (await nosso.bytesDe(nosso.escrever)),
+});
+await medir({
+  nome: `sala de ${PESSOAS}: os bytes de um apelido novo, contra os de uma mensagem`,
+  teto: 1,
+  unidade: '×',
+  rodada: async () => (await nosso.bytesDe(nosso.trocarApelido)) / (await nosso.bytesDe(nosso.escrever)),
 });
 /** Uma demora só pode ser a máquina, ocupada com outra coisa. */
 async function apertaONu(porSegundo: number): Promise<boolean> {

@@ -9,6 +9,8 @@ beforeAll(async () => {
 afterAll(() => api.fechar());
 
 const SENHA = 'segredo bom';
+/** Conferir uma senha custa de propósito, e aqui são mais de cem. Em um minuto volta uma tentativa. */
+const MUITAS_SENHAS = { timeout: 60_000 };
 const haAnos = (anos: number) => `${new Date().getFullYear() - anos}-01-01`;
 
 async function pedir(metodo: string, caminho: string, corpo?: object, cabecalhos: Record<string, string> = {}) {
@@ -64,7 +66,7 @@ test('o token do cabeçalho decide sozinho; sem ele vale o cookie', async () => 
   }
 });
 
-test('num site com https o cookie só vale para ele, também sob um prefixo, e sai como entrou', async () => {
+test('num site com https os cookies só valem para ele, também sob um prefixo, e o da sessão sai como entrou', async () => {
   const noAr = await subirApi({ NODE_ENV: 'production', PUBLIC_URL: 'https://x.test/quorbel' });
   const token = noAr.pessoa('ana').token;
   const pedirCookie = async (caminho: string, cookie: string, corpo?: object) => {
@@ -79,12 +81,12 @@ test('num site com https o cookie só vale para ele, também sob um prefixo, e s
   expect(await pedirCookie('/auth/eu', `${nome}=${token}`)).toEqual([200, []]);
   const sinais = { cookie: `${nome}=${token}`, origin: 'https://x.test' };
   (await entrarAoVivo(abrirSocket(noAr.url, {}, sinais))).socket.close();
-  for (const [caminho, corpo, valor] of [
-    ['/auth/sair', {}, ''],
-    ['/auth/redefinir', { token: senha, senha: SENHA }, '.+'],
+  for (const [caminho, corpo, dados] of [
+    ['/auth/sair', {}, [`${nome}=`]],
+    ['/auth/redefinir', { token: senha, senha: SENHA }, [`${nome}=.+`, '__Host-quorbel_provas=.+']],
   ] as const) {
-    const cookie = [expect.stringMatching(`^${nome}=${valor}; .*${atributos}`)];
-    expect(await pedirCookie(caminho, `${nome}=${token}`, corpo), caminho).toEqual([200, cookie]);
+    const cookies = dados.map((dado) => expect.stringMatching(`^${dado}; .*${atributos}`));
+    expect(await pedirCookie(caminho, `${nome}=${token}`, corpo), caminho).toEqual([200, cookies]);
   }
   await noAr.fechar();
 });
@@ -160,28 +162,76 @@ test('trocar de endereço dentro da mesma casa não dá mais tentativas', async 
   expect(status).toEqual([401, 401, 429, 429, 401, 401, 401, 429, 401]);
 });
 
-test('a senha de uma conta não se adivinha nem de muitos endereços, e o link por e-mail ainda deixa entrar', async () => {
-  await cadastrar('gil');
-  const tentar = async (email: string, senha: string, n: number) => {
-    const de = { 'x-forwarded-for': `10.${email.length}.${n >> 8}.${n & 255}` };
-    return pedir('POST', '/auth/entrar', { email, senha }, de);
-  };
-  // Acertar não gasta nada.
-  for (let n = 0; n < 45; n++) expect((await tentar('gil@x.test', SENHA, n)).status).toBe(200);
-  // De uma vez só: nenhuma espera a resposta da outra para contar.
-  for (const email of [' GIL@x.test ', 'ninguem-assim@x.test']) {
-    const erradas = await Promise.all(Array.from({ length: 60 }, (_, n) => tentar(email, 'errada', n)));
-    const quantas = (qual: number) => erradas.filter(({ status }) => status === qual).length;
-    expect([quantas(401) <= 41, quantas(401) + quantas(429)], email).toEqual([true, 60]);
-  }
-  const certa = await tentar('gil@x.test', SENHA, 999);
-  expect([certa.status, certa.corpo.erro]).toEqual([
-    429,
-    'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".',
-  ]);
-  const token = api.contas.redefinicao.pedirRedefinicao('gil@x.test')?.token;
-  expect(await pedir('POST', '/auth/redefinir', { token, senha: 'outra senha boa' })).toMatchObject({ status: 200 });
-});
+test(
+  'a senha de uma conta não se adivinha nem de muitos endereços, e o link por e-mail ainda deixa entrar',
+  MUITAS_SENHAS,
+  async () => {
+    await cadastrar('gil');
+    const tentar = async (email: string, senha: string, n: number) => {
+      const de = { 'x-forwarded-for': `10.${email.length}.${n >> 8}.${n & 255}` };
+      return pedir('POST', '/auth/entrar', { email, senha }, de);
+    };
+    // Acertar não gasta nada.
+    for (let n = 0; n < 45; n++) expect((await tentar('gil@x.test', SENHA, n)).status).toBe(200);
+    // De uma vez só: nenhuma espera a resposta da outra para contar.
+    for (const email of [' GIL@x.test ', 'ninguem-assim@x.test']) {
+      const erradas = await Promise.all(Array.from({ length: 60 }, (_, n) => tentar(email, 'errada', n)));
+      const quantas = (qual: number) => erradas.filter(({ status }) => status === qual).length;
+      expect([quantas(401) <= 41, quantas(401) + quantas(429)], email).toEqual([true, 60]);
+    }
+    const certa = await tentar('gil@x.test', SENHA, 999);
+    expect([certa.status, certa.corpo.erro]).toEqual([
+      429,
+      'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".',
+    ]);
+    const token = api.contas.redefinicao.pedirRedefinicao('gil@x.test')?.token;
+    expect(await pedir('POST', '/auth/redefinir', { token, senha: 'outra senha boa' })).toMatchObject({ status: 200 });
+  },
+);
+
+test(
+  'os erros de outros não deixam de fora quem já entrou pelo aparelho, e a prova dele não serve para adivinhar',
+  MUITAS_SENHAS,
+  async () => {
+    const hugo = { email: 'hugo@x.test', senha: SENHA };
+    let casa = 0;
+    const tentar = (corpo: object, cookie = '') =>
+      pedir('POST', '/auth/entrar', corpo, { cookie, 'x-forwarded-for': `10.99.0.${++casa % 250}` });
+    const errar = (vezes: number, cookie?: string) =>
+      Promise.all(Array.from({ length: vezes }, () => tentar({ ...hugo, senha: 'errada' }, cookie)));
+    const { provas: doCelular } = (await cadastrar('hugo')).corpo;
+    // Um navegador de duas pessoas.
+    const { provas: soDaIsa } = (await cadastrar('isa')).corpo;
+    const { provas: dosDois } = (await tentar(hugo, `quorbel_provas=${soDaIsa}`)).corpo;
+
+    await errar(41);
+    const casos: [string, Promise<{ status: number }>, number][] = [
+      ['sem prova', tentar(hugo), 429],
+      ['com a de outra pessoa', tentar(hugo, `quorbel_provas=${soDaIsa}`), 429],
+      ['com uma inventada', tentar({ ...hugo, provas: `${doCelular.slice(0, -2)}xx` }), 429],
+      ['no navegador', tentar(hugo, `outro=1; quorbel_provas=${dosDois}`), 200],
+      ['no aplicativo', tentar({ ...hugo, provas: doCelular }), 200],
+    ];
+    for (const [caso, resposta, status] of casos) expect((await resposta).status, caso).toBe(status);
+
+    // Quem leva a prova gasta só as tentativas dela, e as dos outros aparelhos continuam.
+    const comRoubada = await errar(23, `quorbel_provas=${doCelular}`);
+    expect(comRoubada.filter(({ status }) => status === 401).length).toBeLessThan(22);
+    expect((await tentar({ ...hugo, provas: dosDois })).status).toBe(200);
+
+    const link = api.contas.redefinicao.pedirRedefinicao(hugo.email)?.token;
+    const senha = 'outra senha boa';
+    const { token, usuario } = (await pedir('POST', '/auth/redefinir', { token: link, senha })).corpo;
+    expect((await tentar({ ...hugo, senha, provas: dosDois })).status).toBe(429);
+
+    // Excluir a conta também pede a senha, e cada sessão tem as próprias tentativas.
+    const excluir = (com: string, de: string) => pedir('DELETE', '/conta', { senha: com }, portador(de));
+    const outra = api.contas.sessoes.criarSessao(usuario.id).token;
+    const erradas = await Promise.all(Array.from({ length: 23 }, () => excluir('errada', outra)));
+    expect(erradas.filter(({ status }) => status === 403).length).toBeLessThan(22);
+    expect((await excluir(senha, token)).status).toBe(200);
+  },
+);
 
 test('um cache no caminho não guarda a resposta de ninguém; o navegador da pessoa ainda a reaproveita', async () => {
   const ivo = api.pessoa('ivo');

@@ -2,9 +2,9 @@ import type { Request, Response } from 'express';
 import { type Conta, EMAIL_MAX, emailValido, limparEmail, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
+import { criado, recusar } from '../resposta.ts';
+import { darCookie, darProvas, provasDoCookie, tirarCookie } from '../sessao.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar } from './resposta.ts';
-import { darCookie, tirarCookie } from './sessao.ts';
 
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';
@@ -12,14 +12,20 @@ const RESPOSTA_ESQUECI =
 /** Criar conta, entrar, sair e recuperar a senha. */
 export function ligarAuth(contexto: Contexto): void {
   const { quadro, contas, config, log, correio, limites, ganchos, publico, baseDosLinks } = contexto;
-  const { registro, sessoes, redefinicao } = contas;
+  const { registro, sessoes, redefinicao, provas } = contas;
   const { aberta, nossa, daConta, banida } = quadro;
 
-  /** Abre a sessão deste aparelho; a resposta também leva o token, para o aplicativo guardar. */
-  function entrarNa(conta: Conta, req: Request, res: Response) {
+  /** As do aplicativo vêm no corpo, e as do navegador no cookie. */
+  const provasDe = (req: Request, doCorpo?: string): string =>
+    doCorpo ?? provasDoCookie(req.headers.cookie, config) ?? '';
+
+  /** Abre a sessão deste aparelho; a resposta também leva o que o aplicativo guarda. */
+  function entrarNa(conta: Conta, req: Request, res: Response, guardadas = provasDe(req)) {
     const { token } = sessoes.criarSessao(conta.id, req.get('user-agent'));
+    const novas = provas.juntar(conta.id, guardadas);
     darCookie(res, config, token);
-    return { usuario: publico(conta), token };
+    darProvas(res, config, novas);
+    return { usuario: publico(conta), token, provas: novas };
   }
 
   aberta.post('/auth/cadastrar', async ({ dados, ip, req, res }) => {
@@ -31,21 +37,24 @@ export function ligarAuth(contexto: Contexto): void {
     const criada = await registro.criarUsuario({ ...dados, nomeCompleto, nascimento, termosAceitosEm: Date.now() });
     if (!criada.ok) return recusar(400, criada.erro, 'erros' in criada ? { erros: criada.erros } : {});
     log('info', 'conta criada', { usuario: criada.usuario.usuario });
-    return criado(entrarNa(criada.usuario, req, res));
+    return criado(entrarNa(criada.usuario, req, res, provasDe(req, dados.provas)));
   });
 
   aberta.post('/auth/entrar', async ({ dados, ip, req, res }) => {
     // Um e-mail que não é de ninguém conta do mesmo jeito: a recusa não pode dizer qual é.
     const dono = limparEmail(dados.email).slice(0, EMAIL_MAX);
-    const cheio = limites.login(ip) ?? limites.senha(dono);
+    const guardadas = provasDe(req, dados.provas);
+    const conhecida = provas.doEmail(dono, guardadas);
+    const pelaProva = conhecida !== undefined && !limites.senhaConhecida(conhecida);
+    const cheio = pelaProva ? null : (limites.login(ip) ?? limites.senha(dono));
     if (cheio) return cheio;
     const entrada = await sessoes.autenticar(dados.email, dados.senha);
     if (!entrada.ok) return recusar(401, entrada.erro);
-    limites.devolver('senha', dono);
+    if (!pelaProva) limites.devolver('senha', dono);
     const recusa = banida(entrada.usuario);
     if (recusa) return recusa;
     contas.marcarVisto(entrada.usuario.id);
-    return entrarNa(entrada.usuario, req, res);
+    return entrarNa(entrada.usuario, req, res, guardadas);
   });
 
   daConta.postParaSair('/auth/sair', ({ token, dados: { sessao }, res }) => {

@@ -2,6 +2,7 @@ import { lembrar } from '../../shared/db/lembrar.ts';
 import type { Canal, ParticipanteNaLista, Transmissao } from '../../shared/protocolo/registros.ts';
 import type { EuNaSala, MembroDaSala, Presenca } from '../../shared/protocolo/rotas.ts';
 import { juntarPorChave, SALA_PEQUENA } from '../juntar.ts';
+import { juntarNaSala } from '../sala-cheia.ts';
 import { criarEscritaDoDetalhe } from './detalhe.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 
@@ -78,19 +79,42 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     return quantos > SALA_PEQUENA ? quantos * MS_POR_MEMBRO : 0;
   };
 
-  const contarMembros = juntarPorChave({ onde: 'lista de membros', log, intervalo }, (salaId) =>
+  const contarTodos = juntarPorChave({ onde: 'lista de membros', log, intervalo }, (salaId) =>
     ganchos.aoMudarSala(salaId, 'sala:membros', { membros: membrosDaSala(salaId) }),
   );
-  /** Quem mudou algo, e com quem mudou, não esperam pela vez da sala. */
-  function avisarMembros(salaId: string, ...interessados: string[]): void {
-    if (contarMembros(salaId) || interessados.length === 0) return;
-    ganchos.aoUsuario(interessados, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
+  /** Algo que muda a altura de muita gente. Quem o mudou não espera pela vez da sala. */
+  function avisarTodosOsMembros(salaId: string, porQuem: string): void {
+    if (contarTodos(salaId)) return;
+    ganchos.aoUsuario(porQuem, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
   }
-  /** Quem saiu sabe disso pela lista sem ele, e só depois deixa de ouvir a sala. */
-  function despedir(salaId: string, usuarioId: string, ...porQuem: string[]): void {
-    ganchos.aoUsuario(usuarioId, 'sala:membros', { salaId, membros: membrosDaSala(salaId) });
+
+  function mudancas(salaId: string, quem: ReadonlySet<string>) {
+    const ver = ganchos.verAgora();
+    const membros = membrosDaSala(salaId).filter(({ id }) => quem.has(id));
+    const ficaram = new Set(membros.map(({ id }) => id));
+    return {
+      membros: membros.map((membro) => comPresenca(membro, ver)),
+      sairam: [...quem].filter((id) => !ficaram.has(id)),
+    };
+  }
+  /** Quem mudou em cada sala desde a última vez em que ela ouviu. */
+  const porContar = new Map<string, Set<string>>();
+  const contarMudancas = juntarNaSala({ salas, log }, 'membros que mudaram', (salaId) => {
+    const quem = porContar.get(salaId) ?? new Set();
+    porContar.delete(salaId);
+    ganchos.aoMudarSala(salaId, 'sala:membros-mudaram', mudancas(salaId, quem));
+  });
+  /** Uma pessoa entrou, saiu, ou aparece de outro jeito. Nem ela nem quem a mudou esperam pela vez da sala. */
+  function avisarMembro(salaId: string, quem: string, porQuem = quem): void {
+    porContar.set(salaId, (porContar.get(salaId) ?? new Set()).add(quem));
+    if (contarMudancas(salaId)) return;
+    ganchos.aoUsuario([quem, porQuem], 'sala:membros-mudaram', { salaId, ...mudancas(salaId, new Set([quem])) });
+  }
+  /** Quem saiu sabe disso pela lista, que já não é dele, e só depois deixa de ouvir a sala. */
+  function despedir(salaId: string, usuarioId: string, porQuem?: string): void {
+    ganchos.aoUsuario(usuarioId, 'sala:membros', { salaId, membros: [] });
     ganchos.aoSairDaSala(salaId, usuarioId);
-    avisarMembros(salaId, ...porQuem);
+    avisarMembro(salaId, usuarioId, porQuem);
   }
 
   /** O canal que acaba de ser excluído em cada sala, até a lista sem ele sair. */
@@ -124,17 +148,18 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
 
   /** O que um papel novo abre ou fecha a uma pessoa só. */
   function avisarPapel(salaId: string, usuarioId: string, porQuem: string): void {
-    avisarMembros(salaId, usuarioId, porQuem);
+    avisarMembro(salaId, usuarioId, porQuem);
     ganchos.aoMudarDireitos(salaId);
     mostrarCanais(salaId, [usuarioId]);
   }
 
-  /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. */
-  function avisarCargos(salaId: string, ...interessados: string[]): void {
+  /** Um cargo muda a altura das pessoas e quem vê e entra em cada canal. Dado ou tirado, só as de `deQuem`. */
+  function avisarCargos(salaId: string, porQuem: string, deQuem?: string): void {
     ganchos.aoMudarSala(salaId, 'sala:cargos', { cargos: cargos.listar(salaId) });
-    avisarMembros(salaId, ...interessados);
+    if (deQuem) avisarMembro(salaId, deQuem, porQuem);
+    else avisarTodosOsMembros(salaId, porQuem);
     ganchos.aoMudarDireitos(salaId);
-    avisarCanais(salaId, ...interessados);
+    avisarCanais(salaId, porQuem, deQuem ?? porQuem);
   }
 
   return {
@@ -145,7 +170,7 @@ export function criarAvisos({ salas, canais, cargos, voz, transmissoes, ganchos,
     vozesDaSalaComOlho,
     transmissoesEm,
     alcanceDaSala,
-    avisarMembros,
+    avisarMembro,
     despedir,
     avisarCanais,
     avisarCanalExcluido,

@@ -49,6 +49,7 @@ test('cada mudança na estrutura chega às telas; uma recusa não anuncia nada',
   const cargo = await criar(`${rota}/cargos`, { nome: 'Mesa' });
   expect([categoria.status, topico.status, cargo.status]).toEqual([201, 201, 201]);
   const deCanais = ['sala:canais'];
+  const deMembro = ['sala:membros-mudaram'];
   const deCargos = ['sala:cargos', 'sala:membros', 'sala:canais'];
   expect(await tela.nomes()).toEqual([...deCanais, ...deCanais, ...deCargos]);
 
@@ -59,8 +60,13 @@ test('cada mudança na estrutura chega às telas; uma recusa não anuncia nada',
     ['POST', `${rota}/canais/ordem`, { ordem: [voz, texto] }, deCanais],
     ['POST', `/cargos/${cargo.id}/mover`, { direcao: 'cima' }, deCargos],
     ['PATCH', `/cargos/${cargo.id}`, { cor: '#ff0000' }, deCargos],
-    ['POST', `${rota}/membros/membro/cargos`, { cargoId: cargo.id, sim: true }, deCargos],
-    ['POST', `${rota}/membros/membro/papel`, { papel: 'membro' }, ['sala:membros', 'sala:canais']],
+    [
+      'POST',
+      `${rota}/membros/membro/cargos`,
+      { cargoId: cargo.id, sim: true },
+      ['sala:cargos', ...deMembro, 'sala:canais'],
+    ],
+    ['POST', `${rota}/membros/membro/papel`, { papel: 'membro' }, [...deMembro, 'sala:canais']],
     ['PATCH', rota, { nome: 'Outra' }, ['sala:atualizada']],
     ['DELETE', `/categorias/${categoria.id}`, {}, deCanais],
     ['DELETE', `/cargos/${cargo.id}`, {}, deCargos],
@@ -78,7 +84,7 @@ test('cada mudança na estrutura chega às telas; uma recusa não anuncia nada',
   // O próprio apelido é de cada um, e um canal sem nada a mudar não pede permissão.
   expect(await pedirEOuvir(membro, 'POST', `${rota}/membros/membro/apelido`, { apelido: 'Mê' })).toEqual([
     200,
-    ['sala:membros'],
+    deMembro,
   ]);
   expect(await pedirEOuvir(membro, 'PATCH', `/canais/${texto}`, {})).toEqual([200, deCanais]);
 });
@@ -91,7 +97,7 @@ test('o Bot de Música entra uma vez, já presente, e sai', async () => {
     expect((await dona.pedir('POST', `${rota}/bot-musica`)).corpo).toEqual({ ok: true, ativo: true });
   }
   expect(await bots()).toMatchObject([{ online: true }]);
-  await expect.poll(async () => (await tela.ouviuDe('sala:presenca')).at(-1)?.online).toContain('bot-musica');
+  expect((await tela.ouviuDe('sala:membros-mudaram')).at(-1)?.membros).toMatchObject([{ bot: true, online: true }]);
   expect((await membro.pedir('DELETE', `${rota}/bot-musica`)).status).toBe(403);
   expect((await dona.pedir('DELETE', `${rota}/bot-musica`)).corpo).toEqual({ ok: true, ativo: false });
   expect(await bots()).toEqual([]);

@@ -1,8 +1,8 @@
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Os cargos de uma sala, quem os tem, e os apelidos. */
-export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros }: Contexto): void {
+export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembro }: Contexto): void {
   const { daConta, naSala } = quadro;
 
   naSala.post('/salas/:salaId/cargos', ({ conta, sala, dados }) =>
@@ -52,7 +52,7 @@ export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembros
   );
   naSala.post('/salas/:salaId/membros/:alvoId/apelido', ({ conta, sala, de: { alvoId }, dados }) =>
     responder(cargos.definirApelido(sala.id, conta.id, alvoId, dados.apelido), 403, ({ apelido }) => {
-      avisarMembros(sala.id, conta.id, alvoId);
+      avisarMembro(sala.id, alvoId, conta.id);
       return { ok: true, apelido };
     }),
   );

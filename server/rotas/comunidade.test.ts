@@ -241,8 +241,8 @@ test('uma sala aberta recebe quem quiser, e todos nela ficam sabendo', async () 
   expect(achadas.corpo.salas).toMatchObject([{ id, membros: 1, souMembro: false, emVoz: 0 }]);
   const entrar = async () => (await bia.pedir('POST', `/comunidade/salas/${id}/entrar`)).corpo;
   expect(await entrar()).toMatchObject({ jaEra: false, sala: { id } });
-  expect((await naAna.ouviuDe('sala:membros'))[0]?.membros.length).toBe(2);
-  expect([await entrar(), await naAna.ouviuDe('sala:membros')]).toMatchObject([{ jaEra: true }, []]);
+  expect(await naAna.ouviuDe('sala:membros-mudaram')).toMatchObject([{ membros: [{ id: bia.id }], sairam: [] }]);
+  expect([await entrar(), await naAna.ouviuDe('sala:membros-mudaram')]).toMatchObject([{ jaEra: true }, []]);
 });
 
 test('um feedback chega a quem fundou o lugar, e a tag a quem ajudou', async () => {

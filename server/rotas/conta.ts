@@ -4,9 +4,9 @@ import { transacao } from '../../shared/db/banco.ts';
 import * as fundador from '../../shared/fundador.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
+import { recusar } from '../resposta.ts';
+import { tirarCookie } from '../sessao.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
-import { tirarCookie } from './sessao.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));
@@ -28,7 +28,7 @@ export function ligarConta(contexto: Contexto): void {
     log,
     publico,
   } = contexto;
-  const { alcanceDaSala, avisarMembros } = contexto;
+  const { alcanceDaSala, avisarMembro } = contexto;
   const { daConta } = quadro;
 
   daConta.post('/conta/cadastro', ({ conta, dados }) => {
@@ -86,11 +86,10 @@ export function ligarConta(contexto: Contexto): void {
     return enviarJson(res, exportar(conta));
   });
 
-  daConta.delete('/conta', async ({ conta, dados, ip, res, depois }) => {
-    const cheio = limites.login(ip) ?? limites.senha(conta.email);
+  daConta.delete('/conta', async ({ conta, token, dados, res, depois }) => {
+    const cheio = limites.senhaConhecida(contas.sessoes.nomeDaSessao(token));
     if (cheio) return cheio;
     if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
-    limites.devolver('senha', conta.email);
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');
@@ -106,9 +105,9 @@ export function ligarConta(contexto: Contexto): void {
     });
     for (const { id, de } of dela) ganchos.aoExcluirSala(id, de);
     for (const { id } of outras) {
-      avisarMembros(id);
+      avisarMembro(id, conta.id);
       ganchos.aoSairDaSala(id, conta.id);
-      // Escrever a lista de uma sala cheia demora: entre uma sala e outra, os outros são atendidos.
+      // Achar quem saiu numa sala cheia demora: entre uma sala e outra, os outros são atendidos.
       await proximaVolta();
     }
     ganchos.aoUsuario(conhecidos, 'amigos:atualizar', {});

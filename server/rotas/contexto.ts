@@ -1,11 +1,10 @@
 import { aCada } from '../../shared/relogio.ts';
-import { criarVez } from '../../shared/vez.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
 import { criarRecebimento } from '../arquivos/receber.ts';
+import { criarLimites } from '../limites.ts';
 import { criarAvisos } from './avisos.ts';
 import { criarPublico } from './conta-propria.ts';
-import { criarLimites } from './limites.ts';
 import { criarBaseDosLinks } from './links.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
 import { criarQuadro } from './quadro.ts';
@@ -30,8 +29,6 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
     recebimento: criarRecebimento(),
-    /** Das leituras que passam por todas as salas de alguém: quem pede muitas seguidas espera, e os outros não. */
-    proximaVez: criarVez(),
   };
 }
 

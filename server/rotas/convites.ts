@@ -1,11 +1,11 @@
 import { numero } from '../../shared/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/protocolo/rotas.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Chegar a uma sala: pelo link, ou pelo convite de um amigo. */
 export function ligarConvites(contexto: Contexto): void {
-  const { salas, amigos, quadro, limites, ganchos, log, comPresenca, avisarMembros, baseDosLinks, entregarMidia } =
+  const { salas, amigos, quadro, limites, ganchos, log, comPresenca, avisarMembro, baseDosLinks, entregarMidia } =
     contexto;
   const { aberta, daConta, naSala } = quadro;
 
@@ -83,9 +83,7 @@ export function ligarConvites(contexto: Contexto): void {
     responder(salas.convites.aceitarConvite(codigo, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
         ganchos.aoUsuario(conta.id, 'conta:salas', {});
-        avisarMembros(sala.id);
-        // Quem entra pode demorar a abrir a sala, e já aparece online nela.
-        ganchos.aoMudarPresenca(sala.id);
+        avisarMembro(sala.id, conta.id);
       }
       return { sala, jaEra };
     }),

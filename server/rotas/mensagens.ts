@@ -1,13 +1,13 @@
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
+import { BUSCAS } from '../limites.ts';
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { BUSCAS } from './limites.ts';
-import { recusar } from './resposta.ts';
 
 const BUSCA_MAX = 200;
 
 /** Ler o que já foi dito, e os lugares para onde levar uma mensagem. */
-export function ligarMensagens({ salas, canais, amigos, quadro, limites, proximaVez }: Contexto): void {
+export function ligarMensagens({ salas, canais, amigos, quadro, limites, turnos }: Contexto): void {
   const { daConta, naSala } = quadro;
 
   naSala.get('/salas/:salaId/mensagens', ({ conta, sala, dados }): TrechoDaConversa => {
@@ -35,7 +35,7 @@ export function ligarMensagens({ salas, canais, amigos, quadro, limites, proxima
   /** Os canais em que a pessoa escreve, as conversas abertas e, por fim, os amigos sem conversa. */
   daConta.get('/encaminhar/destinos', async ({ conta }) => {
     const deCanais: DestinoDeEncaminhamento[] = [];
-    const folego = criarFolego(proximaVez);
+    const folego = criarFolego(() => turnos.vez(conta.id));
     for (const { id: salaId, nome: sala, cor, icone } of salas.listarDoUsuario(conta.id)) {
       await folego();
       for (const { id: canalId, nome, tipo, bloqueado, podeEscrever } of canais.listarPara(salaId, conta.id)) {

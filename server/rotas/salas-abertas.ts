@@ -1,9 +1,9 @@
+import { responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { responder } from './resposta.ts';
 
 /** As salas que aceitam quem quiser entrar, sem convite. */
 export function ligarSalasAbertas(contexto: Contexto): void {
-  const { comunidade, voz, quadro, ganchos, log, avisarMembros, entregarMidia } = contexto;
+  const { comunidade, voz, quadro, ganchos, log, avisarMembro, entregarMidia } = contexto;
   const { vitrine } = comunidade;
   const { daConta, naSala } = quadro;
 
@@ -20,8 +20,7 @@ export function ligarSalasAbertas(contexto: Contexto): void {
     responder(vitrine.entrar(de.salaId, conta.id), 400, ({ sala, jaEra }) => {
       if (!jaEra) {
         ganchos.aoUsuario(conta.id, 'conta:salas', {});
-        avisarMembros(sala.id);
-        ganchos.aoMudarPresenca(sala.id);
+        avisarMembro(sala.id, conta.id);
         log('info', 'entrou por sala aberta', { sala: sala.id, usuario: conta.usuario });
       }
       return { sala, jaEra };

@@ -2,21 +2,21 @@ import * as bot from '../../shared/bot-musica.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
+import { criado, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, responder } from './resposta.ts';
 
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
 export function ligarSalas(contexto: Contexto): void {
   const { salas, canais, cargos, amigos, voz, transmissoes, exclusoes, quadro, ganchos, log } = contexto;
   const { comPresenca, escreverDetalhe, euNaSala, naoLidasDa, vozesDaSalaComOlho, transmissoesEm } = contexto;
-  const { alcanceDaSala, avisarMembros, avisarPapel, despedir, proximaVez } = contexto;
+  const { alcanceDaSala, avisarMembro, avisarPapel, despedir, turnos } = contexto;
   const { daConta, naSala } = quadro;
 
   daConta.get('/salas', async ({ conta }) => {
     // O que se anunciar enquanto a lista é lida ainda não está nela.
     const marca = ganchos.marcaDe(salas.idsDasSalasDoUsuario(conta.id));
     const naTrilha: SalaNaTrilha[] = [];
-    const folego = criarFolego(proximaVez);
+    const folego = criarFolego(() => turnos.vez(conta.id));
     for (const sala of salas.listarDoUsuario(conta.id)) {
       await folego();
       const dela = canais.listarPara(sala.id, conta.id);
@@ -143,8 +143,7 @@ export function ligarSalas(contexto: Contexto): void {
 
   naSala.post('/salas/:salaId/bot-musica', ({ conta, sala }) =>
     responder(salas.membros.definirBotMusica(sala.id, conta.id, true), 403, ({ ativo }) => {
-      avisarMembros(sala.id);
-      ganchos.aoMudarPresenca(sala.id);
+      avisarMembro(sala.id, bot.ID);
       return { ok: true, ativo };
     }),
   );

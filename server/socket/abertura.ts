@@ -6,7 +6,8 @@ import { texto } from '../../shared/protocolo/campos.ts';
 import { contarNoLog } from '../juntar.ts';
 import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
-import { tokenDoCookie } from '../rotas/sessao.ts';
+import { tokenDoCookie } from '../sessao.ts';
+import type { Base } from './contexto.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 
 type AberturaDaConexao = Pick<Socket['handshake'], 'auth' | 'headers'>;
@@ -26,8 +27,8 @@ export function contaDaConexao(
 }
 
 /** Ninguém é anônimo em tempo real: sem sessão, ou sem os dados cadastrais, a conexão não chega a existir. */
-export function guardarAbertura(opcoes: OpcoesDoTempoReal): void {
-  const { io, config, log } = opcoes;
+export function guardarAbertura(base: Base): void {
+  const { io, config, log, turnos } = base;
   // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
   const recusar = contarNoLog(log, 'warn', 'tempo real recusado a outra origem');
   io.use((conexao, seguir) => {
@@ -37,14 +38,15 @@ export function guardarAbertura(opcoes: OpcoesDoTempoReal): void {
         recusar({ origem: headers.origin, host: headers.host });
         return seguir(new Error('Origem não permitida.'));
       }
-      const conta = contaDaConexao(conexao, opcoes);
+      const conta = contaDaConexao(conexao, base);
       if (!conta) return seguir(new Error('não autenticado'));
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
       }
       const { id, usuario, cor, avatar } = conta;
       conexao.data = { conta: { id, usuario, cor, avatar } };
-      return seguir();
+      // Abrir uma conexão também custa, e quem abre e fecha sem parar espera como por qualquer outro pedido.
+      return void turnos.vez(id).then(() => seguir());
     } catch (falha) {
       log('error', 'erro não tratado no tempo real', { onde: 'abertura', err: mensagemDe(falha) });
       return seguir(new Error('Erro interno.'));

@@ -1,6 +1,7 @@
 import { ehRegistro } from '../../shared/protocolo/campos.ts';
 import type { MusicaOuvindo, StatusEscolhido } from '../../shared/protocolo/registros.ts';
 import { cortar } from '../../shared/regras/texto.ts';
+import { juntarNaSala } from '../sala-cheia.ts';
 import type { Base } from './contexto.ts';
 import type { Presenca } from './presenca.ts';
 
@@ -46,11 +47,16 @@ export function criarAtividades(base: Base, { presenca }: { presenca: Presenca }
     return todas;
   }
 
+  const mostrarJogo = juntarNaSala(base, 'jogo de alguém', (salaId, usuarioId) =>
+    aoMudarSala(salaId, 'sala:atividade', { usuarioId, jogo: jogoDe(usuarioId) }),
+  );
+  const mostrarMusica = juntarNaSala(base, 'música de alguém', (salaId, usuarioId) =>
+    aoMudarSala(salaId, 'sala:ouvindo', { usuarioId, musica: musicaDe(usuarioId) }),
+  );
   function mostrar(usuarioId: string, aQuem: Iterable<string>, oQue: OQueMostrar): void {
-    const [jogo, musica] = [jogoDe(usuarioId), musicaDe(usuarioId)];
     for (const salaId of aQuem) {
-      if (oQue.jogo) aoMudarSala(salaId, 'sala:atividade', { usuarioId, jogo });
-      if (oQue.musica) aoMudarSala(salaId, 'sala:ouvindo', { usuarioId, musica });
+      if (oQue.jogo) mostrarJogo(salaId, usuarioId);
+      if (oQue.musica) mostrarMusica(salaId, usuarioId);
     }
   }
 

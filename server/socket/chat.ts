@@ -155,6 +155,7 @@ export function ligarChat(base: Base, { mensagens, botNoChat }: Partes): void {
     if (dela.size > DIGITANDO_CANAIS_MAX) dela.clear();
     avisados.set(conexao, dela.set(chave, agora()));
     if ((canalId && !canais.podeAcessar(canalId, id)) || amigos.dmBloqueada(salaId)) return;
+    if (!limites.temFicha('digitando', conexao)) return;
     const aviso = { salaId, canalId, usuario: { id, usuario } };
     paraOCanal(salaId, canalId, { menos: conexao.id }).emit('chat:digitando', aviso);
   });

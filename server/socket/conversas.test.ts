@@ -100,6 +100,83 @@ test('uma chamada toca nos aparelhos da outra pessoa, e para em todos quando alg
   expect(await semVoz(celular)).toEqual(['dm:chamada-fim', 'sala:excluida']);
 });
 
+test('quem liga sem parar espera, por qualquer conexão; quem é atendido liga quantas vezes quiser', async () => {
+  const { ana, bia, salaId, voz } = await amigas();
+  const celular = await tr.ligar('ana');
+  /** Desliga e liga de novo: é a ligação que conta, não a chamada em que se está. */
+  const ligar = async (quem: Cliente) => {
+    await quem.pedir('voz:entrar', { canalId: voz });
+    const { ok } = await quem.pedir('dm:chamar', { salaId });
+    quem.socket.emit('voz:sair');
+    await quem.ouviu();
+    return ok;
+  };
+  const ligacoes = async (...deQuem: Cliente[]) => {
+    const feitas: boolean[] = [];
+    for (const quem of deQuem) feitas.push(await ligar(quem));
+    return feitas;
+  };
+  expect(await ligacoes(ana, celular, ana, ana, celular)).toEqual([true, true, true, false, false]);
+  expect(await bia.ouviuDe('dm:chamada')).toHaveLength(3);
+  tr.avancar(29_999);
+  expect(await ligacoes(ana, bia)).toEqual([false, true]);
+  tr.avancar(1);
+  expect(await ligacoes(ana, ana)).toEqual([true, false]);
+
+  // A linha que cai enquanto toca não perde a ligação, mas também não é um jeito de ligar sem parar.
+  const deVolta = await tr.ligar('ana', { anterior: 'a que caiu' });
+  expect(await ligacoes(deVolta, deVolta)).toEqual([true, false]);
+
+  tr.avancar(30_000);
+  for (let vez = 0; vez < 5; vez++) {
+    await ana.pedir('voz:entrar', { canalId: voz });
+    expect(await ana.pedir('dm:chamar', { salaId })).toEqual({ ok: true });
+    await bia.pedir('voz:entrar', { canalId: voz });
+    for (const quem of [ana, bia]) quem.socket.emit('voz:sair');
+    await Promise.all([ana.ouviu(), bia.ouviu()]);
+  }
+  // Uma tela que começa e acaba sem parar também seria um aviso por vez na frente dela.
+  await ana.pedir('voz:entrar', { canalId: voz });
+  for (let vez = 0; vez < 5; vez++) {
+    const tela = await ana.pedir('stream:iniciar', { salaId });
+    if (tela.ok) ana.socket.emit('stream:encerrar', { id: tela.transmissao.id });
+  }
+  expect(await bia.ouviuDe('dm:transmissao')).toHaveLength(3);
+});
+
+test('depois de um bloqueio nenhuma porta leva de volta à chamada, nem à tela de quem estava nela', async () => {
+  const { ana, bia, salaId, voz } = await amigas();
+  const celular = await tr.ligar('bia');
+  for (const quem of [ana, bia]) await quem.pedir('voz:entrar', { canalId: voz });
+  const [tela, dela] = [await ana.pedir('stream:iniciar', { salaId }), await bia.pedir('stream:iniciar', { salaId })];
+  if (!tela.ok || !dela.ok) throw new Error('ninguém transmitiu');
+  const { tokenRetomada } = dela;
+  const { id } = tela.transmissao;
+  await bia.pedir('stream:assistir', { id });
+  tr.amigos.bloquear('ana', 'bia');
+  tr.tempoReal.ganchos.aoMudarDireitos(salaId);
+  expect(await bia.ouviuDe('voz:fim')).toHaveLength(1);
+
+  const entrar = { canalId: voz };
+  const recusas = {
+    entrar: await bia.pedir('voz:entrar', entrar),
+    retomar: await bia.pedir('voz:entrar', { ...entrar, retomar: true }),
+    outroAparelho: await celular.pedir('voz:entrar', entrar),
+    quemBloqueou: await ana.pedir('voz:entrar', entrar),
+    ligar: await bia.pedir('dm:chamar', { salaId }),
+    mover: await bia.pedir('voz:mover', { salaId, usuarioId: 'bia', canalId: voz }),
+    transmitir: await celular.pedir('stream:iniciar', { salaId, tipo: 'camera' }),
+    voltarATransmitir: await bia.pedir('stream:retomar', { id: dela.transmissao.id, tokenRetomada }),
+    assistir: await bia.pedir('stream:assistir', { id }),
+  };
+  expect(Object.entries(recusas).filter(([, { ok }]) => ok)).toEqual([]);
+  bia.socket.emit('voz:sinal', { para: ana.id, dados: {} });
+  bia.socket.emit('signal', { para: ana.id, dados: {} });
+  await bia.ouviu();
+  expect((await ana.nomes()).filter((nome) => nome.endsWith('signal') || nome.endsWith('sinal'))).toEqual([]);
+  expect(tr.voz.doCanal(voz)).toEqual([]);
+});
+
 test('a presença chega a quem é amigo, sem nenhuma sala em comum aberta', async () => {
   const { bia } = await amigas();
   tr.tempoReal.ganchos.aoTrocarStatus?.('ana', 'ocupado');

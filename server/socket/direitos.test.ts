@@ -232,6 +232,8 @@ test('o custo de fechar um canal não cresce com quem está dentro dele, nem com
   };
   const cheio = fechar(13, 12);
   expect(fechar(13, 1).consultas).toBe(cheio.consultas);
-  expect(fechar(300, 12)).toEqual(cheio);
+  // Numa sala cheia quem só a olha nem ouve cada um sair.
+  const grande = fechar(300, 12);
+  expect([grande.consultas <= cheio.consultas, grande.pacotes <= cheio.pacotes]).toEqual([true, true]);
   transporte.broadcast = mandar;
 });

@@ -17,6 +17,8 @@ interface FiltroDoCanal {
   menos?: string;
   /** Conexões que recebem também com outra sala aberta. */
   mais?: readonly string[];
+  /** Ninguém além de `mais`. */
+  soMais?: boolean;
 }
 
 /** Os destinos de um aviso. Uma lista de pessoas é um pacote só, montado uma vez. */
@@ -38,11 +40,12 @@ export function criarEnvio({ io, salas, canais, config }: OpcoesDoTempoReal) {
   function paraOCanal(
     salaId: string,
     canalId: string | null | undefined,
-    { passo = 'acessar', menos, mais = [] }: FiltroDoCanal = {},
+    { passo = 'acessar', menos, mais = [], soMais = false }: FiltroDoCanal = {},
   ): Destino {
+    if (soMais && mais.length === 0) return NINGUEM;
     const fora = canalId ? canais.quemNaoPode(canalId, passo).map(quarto) : [];
     if (menos) fora.push(menos);
-    return anotando(io.to([nomeDaSala(salaId), ...mais]).except(fora));
+    return anotando(io.to(soMais ? [...mais] : [nomeDaSala(salaId), ...mais]).except(fora));
   }
 
   const aoUsuario = <Nome extends NomeDeAnuncio>(

@@ -2,6 +2,7 @@ import { type Log, mensagemDe } from '../../shared/log.ts';
 import { ler } from '../../shared/protocolo/campos.ts';
 import { falha } from '../../shared/protocolo/resultado.ts';
 import { type NomeDePedido, type Pedido, pedidos, type Respostas } from '../../shared/protocolo/tempo-real.ts';
+import type { Turnos } from '../../shared/turnos.ts';
 import type { Conexao } from './conexoes.ts';
 import type { Limites } from './limites.ts';
 
@@ -23,7 +24,7 @@ function respostaPara(recebidos: readonly unknown[]): (resposta: unknown) => voi
 }
 
 /** Por onde passa tudo o que chega em tempo real: o que der errado, agora ou depois, vira log e resposta. */
-export function criarFunil(log: Log, limites: Limites) {
+export function criarFunil(log: Log, limites: Limites, turnos: Turnos) {
   const registrar = (onde: string, erro: unknown) =>
     log('error', 'erro não tratado no tempo real', { onde, err: mensagemDe(erro) });
 
@@ -65,9 +66,17 @@ export function criarFunil(log: Log, limites: Limites) {
   }
 
   function escutar(conexao: Conexao): void {
+    const { id } = conexao.data.conta;
     conexao.onAny((evento: string, ...recebidos: unknown[]) => {
-      if (SINAIS.has(evento) || limites.temFicha('evento', conexao)) tratadores.get(evento)?.(conexao, recebidos);
-      else respostaPara(recebidos)(falha('Calma aí.'));
+      const tratar = () => {
+        // A que caiu enquanto esperava a vez deixaria de pé algo que ninguém mais tira.
+        if (conexao.connected) tratadores.get(evento)?.(conexao, recebidos);
+      };
+      if (SINAIS.has(evento)) tratar();
+      else if (limites.temFicha('evento', conexao)) turnos.naHora(id, tratar);
+      else if (limites.temFicha('recusa', conexao)) respostaPara(recebidos)(falha('Calma aí.'));
+      // Responder a quem continua assim mesmo já seria parar por ele.
+      else conexao.conn.close(true);
     });
   }
 

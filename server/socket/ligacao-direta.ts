@@ -1,6 +1,8 @@
 import { falha } from '../../shared/protocolo/resultado.ts';
 import type { Base } from './contexto.ts';
 
+const CHAMOU_DEMAIS = 'Você já ligou várias vezes. Espere um pouco antes de tentar de novo.';
+
 /** Ligar para alguém é entrar na voz da conversa e fazer tocar do outro lado: quanto toca, só os aparelhos sabem. */
 export function ligarLigacaoDireta(base: Base) {
   const { amigos, voz, limites, ouvir, aoUsuario } = base;
@@ -15,6 +17,12 @@ export function ligarLigacaoDireta(base: Base) {
     if (participante?.salaId !== salaId) return falha('Entre na chamada antes de ligar.');
     const { canalId } = participante;
     if (voz.doCanal(canalId).some(({ usuarioId }) => usuarioId === outro)) return { ok: true, jaEsta: true };
+    // A linha de quem liga pode cair enquanto toca: de volta, a página chama de novo, e é a mesma ligação.
+    const deVolta = Boolean(conexao.handshake.auth.anterior);
+    const pode =
+      limites.podeInterromper('ligar', conta.id, outro) ||
+      (deVolta && limites.podeInterromper('ligarDeVolta', conta.id, outro));
+    if (!pode) return falha(CHAMOU_DEMAIS);
     const de = amigos.usuarioPublico(conta.id);
     if (de) aoUsuario(outro, 'dm:chamada', { salaId, canalId, de });
     return { ok: true };
@@ -35,7 +43,10 @@ export function ligarLigacaoDireta(base: Base) {
   return {
     /** Os outros aparelhos de quem atendeu param de tocar. */
     aoEntrarNaVoz(salaId: string, usuarioId: string): void {
-      if (amigos.ehDm(salaId)) aoUsuario(usuarioId, 'dm:chamada-fim', { salaId });
+      const outro = amigos.outroDaDm(salaId, usuarioId);
+      if (!outro) return;
+      aoUsuario(usuarioId, 'dm:chamada-fim', { salaId });
+      if (voz.doUsuario(outro, salaId).length > 0) limites.atendeu(usuarioId, outro);
     },
 
     /** A chamada acaba quando o canal dela fica vazio. */

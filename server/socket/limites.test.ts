@@ -41,6 +41,12 @@ test('uma enxurrada de avisos para no limite da pessoa, e os sinais da chamada t
   const nomes = await bia.nomes();
   const quantos = (nome: string) => nomes.filter((ouvido) => ouvido === nome).length;
   expect([quantos('sala:atividade'), quantos('voz:estado'), quantos('voz:sinal')]).toEqual([9, 9, 100]);
+
+  // Quem continua depois de ouvir mil vezes que não fica sem a conexão.
+  const caiu = new Promise((pronto) => outra.socket.once('disconnect', pronto));
+  for (let vez = 0; vez < 1100; vez++) outra.socket.emit('sala:sair', { salaId: sala.id });
+  await caiu;
+  expect(bia.socket.connected).toBe(true);
 });
 
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {

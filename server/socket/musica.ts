@@ -8,6 +8,8 @@ import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
 
+const RESPOSTA_MEDIA = ' '.repeat(500);
+
 interface Partes {
   mensagens: EntregaDeMensagens;
   avisosDeVoz: AvisosDeVoz;
@@ -56,6 +58,9 @@ export function ligarMusica(base: Base, { mensagens, avisosDeVoz }: Partes) {
       if (!musica || !texto || anexoId || !musica.ehComando(texto)) return null;
       // Onde a pessoa não escreve, quem recusa é o próprio canal.
       if (canalId && !salas.mensagens.ondeEscrever(salaId, conta.id, canalId).ok) return null;
+      // O que o bot responde também fica guardado, e é por conta de quem pergunta.
+      const semCota = salas.cota.recusa(conta.id, RESPOSTA_MEDIA);
+      if (semCota) return falha(semCota);
       const falhou = (erro: unknown) => {
         log('error', 'bot de música: comando falhou', { erro: mensagemDe(erro) });
         return falha(PROBLEMA);

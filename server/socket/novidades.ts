@@ -7,6 +7,7 @@ const MUDAM: ReadonlySet<NomeDeAnuncio> = new Set([
   'sala:atualizada',
   'sala:excluida',
   'sala:membros',
+  'sala:membros-mudaram',
   'sala:canais',
   'sala:cargos',
   'sala:voz',

@@ -32,7 +32,9 @@ export function criarPresencaDasSalas(base: Base, { verAgora }: { verAgora: () =
     const mudaram = antes?.mudaram ?? new Set();
     if (antes) {
       const mesmaGente = gente === antes.gente || gente.join() === antes.gente.join();
-      for (const [n, id] of gente.entries()) if (!mesmaGente || status[n] !== antes.status[n]) mudaram.add(id);
+      // Quem entra ou sai tira os outros do lugar na lista, e não muda como eles são vistos.
+      const de = mesmaGente ? null : new Map(antes.gente.map((id, n) => [id, antes.status[n]]));
+      for (const [n, id] of gente.entries()) if (status[n] !== (de ? de.get(id) : antes.status[n])) mudaram.add(id);
     }
     const agora = { gente, status, mudaram };
     if (abertura) sabidas.set(abertura, agora);

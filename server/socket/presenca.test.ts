@@ -43,6 +43,7 @@ test('cada pessoa é vista pelo que escolheu, pela conexão e pela voz', async (
   expect(tr.tempoReal.ganchos.statusVisivel('bia')).toBe('ocupado');
 });
 
+const DE_PRESENCA = new Set(['sala:presenca', 'amigos:presenca', 'sala:membros-mudaram']);
 /** Uma página com a sala aberta: a lista que recebeu ao entrar, e o que ouviu desde então. */
 async function abrirSala(quem: Cliente, salaId: string) {
   const entrada = await quem.pedir('sala:entrar', { salaId });
@@ -51,9 +52,11 @@ async function abrirSala(quem: Cliente, salaId: string) {
   await quem.ouviu();
   return {
     async avisos() {
-      const ouvidos = (await quem.ouviu()).filter(([nome]) => nome === 'sala:presenca' || nome === 'amigos:presenca');
+      const ouvidos = (await quem.ouviu()).filter(([nome]) => DE_PRESENCA.has(nome));
       for (const [nome, dados] of ouvidos) {
-        if (nome === 'sala:presenca') presencas = dados.presencas;
+        if (nome === 'sala:membros-mudaram') {
+          for (const { id, status } of dados.membros) presencas = { ...presencas, [id]: status };
+        } else if (nome === 'sala:presenca') presencas = dados.presencas;
         else if (nome === 'amigos:presenca' && dados.usuarioId in presencas) {
           presencas = { ...presencas, [dados.usuarioId]: dados.status };
         }
@@ -105,9 +108,13 @@ test('quem entra no meio de uma mudança, ou acaba de virar membro, também é v
   await umSegundo();
   for (const tela of telas) expect(await tela.online()).toEqual(['ana', 'bia', 'caio']);
 
-  tr.pessoa('dora');
-  tr.db.prepare(`INSERT INTO membros (sala_id, usuario_id, entrou_em) VALUES (?, 'dora', 0)`).run(sala.id);
-  telas.push(await abrirSala(await tr.ligar('dora'), sala.id));
+  const convite = tr.salas.convites.criarConvite(sala.id, 'ana', {});
+  const dora = await tr.ligar('dora');
+  await fetch(`${tr.url}/api/convites/${convite.ok && convite.convite.codigo}/aceitar`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${tr.pessoa('dora')}`, 'x-quorbel': '1' },
+  });
+  telas.push(await abrirSala(dora, sala.id));
   await umSegundo();
   for (const tela of telas) expect(await tela.online()).toEqual(['ana', 'bia', 'caio', 'dora']);
   expect(await caio.ouviuDe('sala:presenca')).toEqual([]);

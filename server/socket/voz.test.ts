@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { NomeDeAnuncio } from '../../shared/protocolo/tempo-real.ts';
 import { type Cliente, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 
 let tr: TempoRealDeTeste;
@@ -221,9 +222,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(retomada).toMatchObject({ ok: true, transmissao: { id: transmissao, espectadores: 1 } });
   expect(JSON.stringify(retomada)).not.toContain(token);
   expect(await ana.ouviuDe('stream:host-voltou')).toEqual([{ id: transmissao, hostSocket: volta.id }]);
-  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([
-    { id: transmissao, socketEspectador: ana.id, usuarioId: 'ana' },
-  ]);
+  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
   // Retomar é também abrir a sala.
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 
@@ -310,4 +309,56 @@ test('transmitir pede estar na voz daquela sala, e assistir pede entrar no canal
   ana.socket.emit('stream:parar', { id: transmissao });
   await ana.ouviu();
   expect(await bia.ouviuDe('stream:espectador-saiu')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
+});
+
+test('numa sala cheia, quem mexe em algo sem parar é visto na hora pela chamada, e uma vez por segundo pelos outros', async () => {
+  const { sala, ana, bia, caio, calar } = await chamada();
+  const membro = tr.db.prepare(
+    "INSERT INTO membros (sala_id, usuario_id, papel, entrou_em) VALUES (?, ?, 'membro', 0)",
+  );
+  for (let n = 0; n < 50; n++) {
+    tr.pessoa(`p${n}`);
+    membro.run(sala.id, `p${n}`);
+  }
+  const VEZES = 8;
+  const casos: [string, (vez: number) => unknown, NomeDeAnuncio[]][] = [
+    ['silencia e volta', (vez) => ana.socket.emit('voz:estado', { mudo: vez % 2 === 0 }), ['voz:estado']],
+    [
+      'sai e entra',
+      async () => {
+        ana.socket.emit('voz:sair');
+        await ana.pedir('voz:entrar', { canalId: sala.voz });
+      },
+      ['voz:estado', 'voz:saiu', 'sala:voz'],
+    ],
+    [
+      'transmite e para',
+      async () => {
+        const tela = await ana.pedir('stream:iniciar', { salaId: sala.id });
+        if (tela.ok) ana.socket.emit('stream:encerrar', { id: tela.transmissao.id });
+      },
+      ['sala:transmissoes', 'voz:estado'],
+    ],
+    [
+      'troca de música',
+      (vez) => ana.socket.emit('sala:ouvindo', { musica: { artista: 'x', titulo: String(vez) } }),
+      ['sala:ouvindo'],
+    ],
+  ];
+  await ana.pedir('sala:entrar', { salaId: sala.id });
+  for (const [nome, fazer, anuncios] of casos) {
+    await calar();
+    for (let vez = 0; vez < VEZES; vez++) await fazer(vez);
+    await ana.ouviu();
+    const [daChamada, deFora] = [await bia.ouviu(), await caio.ouviu()];
+    for (const anuncio of anuncios) {
+      expect(deFora.filter(([qual]) => qual === anuncio).length, `${nome}: ${anuncio}`).toBeLessThanOrEqual(2);
+    }
+    if (nome !== 'troca de música') expect(daChamada.length, nome).toBeGreaterThanOrEqual(VEZES);
+  }
+  // O que ficou por contar chega sozinho, como estiver.
+  ana.socket.emit('voz:estado', { mudo: true });
+  await expect
+    .poll(async () => (await caio.ouviuDe('voz:estado')).at(-1)?.participantes.find((p) => p.usuarioId === 'ana')?.mudo)
+    .toBe(true);
 });

@@ -75,6 +75,7 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
 
   ouvir('voz:entrar', (conexao, { canalId, retomar, mudo, surdo }) => {
     const { conta } = conexao.data;
+    if (!limites.temFicha('entrarNaVoz', conexao)) return falha('Calma aí.');
     const anterior = voz.participanteDoSocket(conexao.id);
     const entrada = voz.entrar(conexao.id, { canalId, usuario: conta, retomar, mudo, surdo });
     if (!entrada.ok) return entrada;

@@ -126,7 +126,10 @@ test('quem escreve num canal abre tópicos nele, e quem abriu os apaga', () => {
   canais.definirPermissoes('s-geral', 'dona', {});
   expect(dizer(canais.excluir(id, 'ana'), 'canal')).toMatchObject({ id });
 
-  for (let numero = 0; numero < 60; numero++) topico('s-geral', 'ana', `t${numero}`);
+  // Uma pessoa só não toma o lugar de todos; quem cuida dos canais pode.
+  for (let numero = 0; numero < 10; numero++) topico('s-geral', 'ana', `a${numero}`);
+  expect(topico('s-geral', 'ana', 'mais um')).toBe('Você já abriu 10 tópicos nesta sala. Exclua algum antes.');
+  for (let numero = 0; numero < 60; numero++) topico('s-geral', 'dona', `t${numero}`);
   expect(topico(leitura, 'dona', 'x')).toBe('Esta sala já tem tópicos demais. Exclua alguns antigos.');
 });
 

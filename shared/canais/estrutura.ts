@@ -79,6 +79,10 @@ export class CanaisComEstrutura extends CanaisComCategorias {
     if (topicos.length >= LIMITES.topicosPorSala) {
       return falha('Esta sala já tem tópicos demais. Exclua alguns antigos.');
     }
+    const meus = topicos.filter(({ criado_por }) => criado_por === usuarioId);
+    if (meus.length >= LIMITES.topicosPorPessoa && !this._podeGerenciar(canal.sala_id, usuarioId)) {
+      return falha(`Você já abriu ${LIMITES.topicosPorPessoa} tópicos nesta sala. Exclua algum antes.`);
+    }
     if (topicos.some((topico) => topico.topico_de === canalId && topico.nome === limpo)) {
       return falha('Já existe um tópico com esse nome neste canal.');
     }

@@ -8,6 +8,8 @@ export const LIMITES = {
   /** Texto e voz juntos, sem contar os tópicos. */
   porSala: 40,
   topicosPorSala: 60,
+  /** De quem não cuida dos canais. */
+  topicosPorPessoa: 10,
   categorias: 20,
   nomeCategoria: 32,
 } as const;

@@ -32,8 +32,9 @@ export interface OpcoesDaApi {
   servidor: string;
   /** Nada quando o cookie da sessão vai sozinho. */
   token?: () => string | null;
-  /** O token de quem acaba de entrar, para a página que guarda o seu. */
-  guardarToken?: (token: string) => void;
+  /** O token de quem acaba de entrar, para a página que guarda o seu, e as provas de quem já entrou por ela. */
+  guardarToken?: (token: string, provas: string) => void;
+  provas?: () => string;
   aoPerderSessao?: () => void;
 }
 
@@ -80,10 +81,10 @@ export function criarApi(opcoes: OpcoesDaApi) {
   let sessao: string | null = null;
 
   /** Quem entra agora não é quem tinha saído. */
-  function entrou({ usuario, token }: RespostaDaRota<'POST /auth/entrar'>): ContaPropria {
+  function entrou({ usuario, token, provas }: RespostaDaRota<'POST /auth/entrar'>): ContaPropria {
     guardarSaida(null);
     guardarEntrada(usuario.id);
-    opcoes.guardarToken?.(token);
+    opcoes.guardarToken?.(token, provas);
     return usuario;
   }
 
@@ -97,11 +98,11 @@ export function criarApi(opcoes: OpcoesDaApi) {
   return {
     pedir,
 
-    async cadastrar(dados: PedidoDaRota<'POST /auth/cadastrar'>): Promise<ContaPropria> {
-      return entrou(await pedir('POST', '/auth/cadastrar', dados));
+    async cadastrar(dados: Omit<PedidoDaRota<'POST /auth/cadastrar'>, 'provas'>): Promise<ContaPropria> {
+      return entrou(await pedir('POST', '/auth/cadastrar', { ...dados, provas: opcoes.provas?.() }));
     },
     async entrar(email: string, senha: string): Promise<ContaPropria> {
-      return entrou(await pedir('POST', '/auth/entrar', { email, senha }));
+      return entrou(await pedir('POST', '/auth/entrar', { email, senha, provas: opcoes.provas?.() }));
     },
     /** Mesmo que o servidor não responda, as salas guardadas saem do aparelho e a saída fica por concluir. */
     async sair(): Promise<void> {

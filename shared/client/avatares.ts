@@ -1,6 +1,5 @@
 import { iniciaisDe } from '../regras/texto.ts';
 import { el } from './dom.ts';
-import { srcAutenticado } from './imagens.ts';
 import { aplicarFundo } from './niveis/borda.ts';
 
 const COR_PADRAO = '#7c5cff';
@@ -20,13 +19,7 @@ export interface PessoaComFoto {
 type EnderecoDe = (usuarioId: string) => string;
 
 /** Uma imagem dentro de `elemento`. Se ela não vier, `semImagem` pinta o que houver no lugar. */
-function porImagem(
-  elemento: HTMLElement,
-  classe: string,
-  url: string,
-  token: string | undefined,
-  semImagem: () => void,
-) {
+function porImagem(elemento: HTMLElement, classe: string, url: string, semImagem: () => void) {
   // De uma conversa longa, só se baixam as fotos que aparecem.
   const imagem = el('img', { class: classe, alt: '', draggable: 'false', loading: 'lazy' });
   imagem.addEventListener('error', () => {
@@ -36,16 +29,11 @@ function porImagem(
     semImagem();
   });
   elemento.prepend(imagem);
-  srcAutenticado(imagem, url, token, { cache: true });
+  imagem.src = url;
 }
 
 /** Preenche um avatar com a foto da pessoa ou, sem ela, com as iniciais na cor dela. */
-export function pintarAvatar(
-  elemento: HTMLElement,
-  pessoa: PessoaComFoto,
-  urlDe: EnderecoDe,
-  token?: string,
-): HTMLElement {
+export function pintarAvatar(elemento: HTMLElement, pessoa: PessoaComFoto, urlDe: EnderecoDe): HTMLElement {
   const id = pessoa.id ?? pessoa.usuarioId;
   if (id) elemento.dataset.uid = id;
   if (pessoa.fundo !== undefined) aplicarFundo(elemento, pessoa.fundo);
@@ -61,18 +49,18 @@ export function pintarAvatar(
   }
   elemento.classList.add('com-foto');
   elemento.style.removeProperty('--avatar-cor');
-  porImagem(elemento, 'avatar-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.avatar)}`, token, pintarIniciais);
+  porImagem(elemento, 'avatar-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.avatar)}`, pintarIniciais);
   return elemento;
 }
 
-export const criarAvatar = (pessoa: PessoaComFoto, classe = 'avatar', urlDe: EnderecoDe, token?: string): HTMLElement =>
-  pintarAvatar(el('div', { class: classe }), pessoa, urlDe, token);
+export const criarAvatar = (pessoa: PessoaComFoto, classe = 'avatar', urlDe: EnderecoDe): HTMLElement =>
+  pintarAvatar(el('div', { class: classe }), pessoa, urlDe);
 
 /** Repinta cada avatar de uma pessoa na página, sem perder o que estiver pendurado nele. */
-export function atualizarAvataresDe(pessoa: PessoaComFoto & { id: string }, urlDe: EnderecoDe, token?: string): void {
+export function atualizarAvataresDe(pessoa: PessoaComFoto & { id: string }, urlDe: EnderecoDe): void {
   for (const elemento of document.querySelectorAll<HTMLElement>(`.avatar[data-uid="${CSS.escape(pessoa.id)}"]`)) {
     const pendurados = [...elemento.children].filter((filho) => !filho.matches('.avatar-img, .avatar-letra'));
-    pintarAvatar(elemento, pessoa, urlDe, token).append(...pendurados);
+    pintarAvatar(elemento, pessoa, urlDe).append(...pendurados);
   }
 }
 
@@ -81,7 +69,6 @@ export function pintarIconeSala(
   elemento: HTMLElement,
   sala: { nome: string; cor: string; icone: string | null },
   url: string,
-  token?: string,
 ): void {
   const pintarIniciais = () => {
     const extras = [...elemento.children].filter((filho) => filho.matches('.bolha-extra'));
@@ -96,7 +83,7 @@ export function pintarIconeSala(
   elemento.replaceChildren();
   elemento.classList.add('com-foto');
   elemento.style.background = 'transparent';
-  porImagem(elemento, '', `${url}?t=${encodeURIComponent(sala.icone)}`, token, pintarIniciais);
+  porImagem(elemento, '', `${url}?t=${encodeURIComponent(sala.icone)}`, pintarIniciais);
 }
 
 /** Preenche a faixa do topo de um perfil: a capa da pessoa sobre a cor dela. */
@@ -104,7 +91,6 @@ export function pintarCapa(
   elemento: HTMLElement,
   pessoa: Pick<PessoaComFoto, 'id' | 'usuarioId' | 'cor' | 'capa'>,
   urlDe: EnderecoDe,
-  token?: string,
 ): HTMLElement {
   const id = pessoa.id ?? pessoa.usuarioId;
   const cor = pessoa.cor || COR_PADRAO;
@@ -112,7 +98,7 @@ export function pintarCapa(
   elemento.style.background = `linear-gradient(135deg, ${cor}, color-mix(in srgb, ${cor} 45%, #0b0c12))`;
   elemento.classList.toggle('com-capa', Boolean(pessoa.capa && id));
   if (!pessoa.capa || !id) return elemento;
-  porImagem(elemento, 'capa-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.capa)}`, token, () =>
+  porImagem(elemento, 'capa-img', `${urlDe(id)}?v=${encodeURIComponent(pessoa.capa)}`, () =>
     elemento.classList.remove('com-capa'),
   );
   return elemento;

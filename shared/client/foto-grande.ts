@@ -1,10 +1,9 @@
 import { el } from './dom.ts';
-import { srcAutenticado } from './imagens.ts';
 import { abrirCamada } from './ui/index.ts';
 
 /** A foto de alguém sobre a página inteira, até um clique ou o Esc. Devolve como fechar. */
-export function abrirFoto({ url, nome = '', token }: { url: string; nome?: string; token?: string }): () => void {
-  const foto = el('img', { class: 'visor-avatar', alt: nome, draggable: 'false' });
+export function abrirFoto({ url, nome = '' }: { url: string; nome?: string }): () => void {
+  const foto = el('img', { class: 'visor-avatar', src: url, alt: nome, draggable: 'false' });
   const visor = el(
     'div',
     {
@@ -20,6 +19,5 @@ export function abrirFoto({ url, nome = '', token }: { url: string; nome?: strin
   );
 
   const tirar = abrirCamada(visor, 'imagem', { aoEsc: () => tirar(), aoCeder: () => tirar() });
-  srcAutenticado(foto, url, token, { cache: true });
   return () => tirar();
 }

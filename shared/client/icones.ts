@@ -101,6 +101,7 @@ export const ICONES_PERFIL = desenhar(
     conversa: BALAO,
     amigo: `${PESSOA}<path d="M19 8v6M16 11h6"/>`,
     amigos: `${PESSOA}<path d="m16 11 2 2 4-4"/>`,
+    bloquear: '<circle cx="12" cy="12" r="8.5"/><path d="m6 6 12 12"/>',
     steam: STEAM,
     presente:
       '<rect x="4" y="9" width="16" height="11" rx="1.5"/><path d="M4 13h16M12 9v11M12 9C9 9 7.5 7.5 7.5 6S9 4 10 5s2 4 2 4 1-3 2-4 2.5-.5 2.5 1S15 9 12 9z"/>',

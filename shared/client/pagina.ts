@@ -88,7 +88,13 @@ export function ligarPagina(plataforma: Plataforma) {
   ligarMembros(nucleo, { abrirPerfil, niveis });
   const amigos = ligarAmigos(nucleo, { conversa, abrirPerfil, chamar, adicionarSala: salas.adicionarSala });
   const presentes = ligarPresentes(nucleo);
-  const abrirCartao = ligarPerfil(nucleo, { abrirDmCom, voz, chamar, darPresente: presentes.dar });
+  const abrirCartao = ligarPerfil(nucleo, {
+    abrirDmCom,
+    amizade: amigos.acoes,
+    voz,
+    chamar,
+    darPresente: presentes.dar,
+  });
   const notificacoes = ligarNotificacoes(nucleo, { conversa, trilha });
   const comunidade = ligarComunidade(nucleo, { conversa, abrirPerfil });
   const eventos = ligarEventos(nucleo);

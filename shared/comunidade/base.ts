@@ -83,6 +83,10 @@ export class ComunidadeBase {
     this.salas = salas;
   }
 
+  get cota(): Salas['cota'] {
+    return this.salas.cota;
+  }
+
   ehModerador(usuarioId: string): boolean {
     return fundador.eh(usuarioId);
   }

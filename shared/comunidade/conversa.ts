@@ -189,6 +189,8 @@ export class Conversa extends Parte {
     if (this.quantos('post_comentarios WHERE post_id = ?', postId) >= LIMITES.comentariosPorPost) {
       return falha('Essa publicação já tem comentários demais.');
     }
+    const semCota = this.comunidade.cota.recusa(usuarioId, limpo);
+    if (semCota) return falha(semCota);
 
     const { comentarioId, aviso, resposta } = transacao(this.db, () => {
       const { lastInsertRowid } = this.db

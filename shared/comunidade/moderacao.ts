@@ -75,6 +75,9 @@ export class Moderacao extends Parte {
     const post = linhaDoPost(this.db, postId);
     if (!post || post.pendente === 1) return semPublicacao();
     if (post.usuario_id === usuarioId) return falha('Essa publicação é sua — você pode apagá-la.');
+    const escrito = limpar(detalhe, LIMITES.detalheDenuncia);
+    const semCota = this.comunidade.cota.recusa(usuarioId, escrito, cortar(post.texto, TRECHO));
+    if (semCota) return falha(semCota);
     return transacao(this.db, () => {
       this.db
         .prepare(
@@ -88,7 +91,7 @@ export class Moderacao extends Parte {
           post.usuario_id,
           usuarioId,
           certo.id,
-          limpar(detalhe, LIMITES.detalheDenuncia) || null,
+          escrito || null,
           cortar(post.texto, TRECHO),
           this.now(),
         );

@@ -141,6 +141,8 @@ export class Publicacoes extends Parte {
     const agora = this.now();
     const hoje = this.quantos('posts WHERE usuario_id = ? AND criado_em > ?', usuarioId, agora - DIA_MS);
     if (hoje >= LIMITES.postsPorDia) return falha('Você já publicou bastante hoje. Volte amanhã.');
+    const semCota = this.comunidade.cota.recusa(usuarioId, limpo);
+    if (semCota) return falha(semCota);
     const { lastInsertRowid } = this.db
       .prepare('INSERT INTO posts (usuario_id, texto, pendente, criado_em) VALUES (?, ?, ?, ?)')
       .run(usuarioId, limpo, comFoto ? 1 : 0, agora);

@@ -77,9 +77,7 @@ test('trocar de nome: o próprio, o de outro, e acentos em maiúsculas', async (
   // Cada pausa de quem escreve um nome pergunta por ele: nenhuma pode ler as contas todas.
   for (const consulta of consultasDe(db, () => contas.registro.nomeDisponivel('Não há'))) {
     const passos = db.prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${consulta}`).all();
-    expect(passos.map(({ detail }) => detail).join()).toMatch(
-      /^SEARCH usuarios USING (COVERING )?INDEX idx_usuarios_nome/,
-    );
+    expect(passos.map(({ detail }) => detail).join()).toMatch(/^SEARCH usuarios USING .*\(nome_minusculo=\?\)$/);
   }
 });
 

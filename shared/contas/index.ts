@@ -1,5 +1,6 @@
 import { ContasBase } from './conta.ts';
 import { Perfil } from './perfil.ts';
+import { Provas } from './provas.ts';
 import { Redefinicao } from './redefinicao.ts';
 import { Registro } from './registro.ts';
 import { Sessoes } from './sessoes.ts';
@@ -17,6 +18,7 @@ export { SESSAO_MS } from './sessoes.ts';
 /** O serviço de contas. Ele mesmo diz quem é cada pessoa; o resto se pede à parte de cada assunto. */
 export class Contas extends ContasBase {
   readonly sessoes = new Sessoes(this);
+  readonly provas = new Provas(this);
   readonly registro = new Registro(this, this.sessoes);
   readonly redefinicao = new Redefinicao(this, this.sessoes);
   readonly perfil = new Perfil(this);

@@ -17,6 +17,11 @@ export class Parte {
     return this.db.prepare<{ id: string }>('SELECT id FROM usuarios WHERE email = ?').get(email)?.id;
   }
 
+  protected hashDe(id: string | undefined): string | undefined {
+    if (!id) return undefined;
+    return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
+  }
+
   /** A conta de um id que se sabe existir. */
   protected contaCerta(id: string): Conta {
     const conta = this.contas.buscarUsuario(id);

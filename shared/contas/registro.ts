@@ -2,6 +2,7 @@ import { transacao } from '../db/banco.ts';
 import { marcarExclusao } from '../exclusoes.ts';
 import { novoId } from '../id.ts';
 import { falha, type Resultado } from '../protocolo/resultado.ts';
+import { minusculo } from '../regras/texto.ts';
 import { codigoLivre } from './codigo.ts';
 import type { Conta, ContasBase } from './conta.ts';
 import { type PedidoDeCadastro, validarCadastro, validarNome } from './nomes.ts';
@@ -46,15 +47,16 @@ export class Registro extends Parte {
     // Durante o cálculo outro cadastro pode ter ficado com o e-mail.
     const { changes } = this.db
       .prepare(
-        `INSERT INTO usuarios (id, email, usuario, senha_hash, cor, criado_em, visto_em, codigo,
+        `INSERT INTO usuarios (id, email, usuario, nome_minusculo, senha_hash, cor, criado_em, visto_em, codigo,
            nome_completo, nascimento, termos_aceitos_em)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (email) DO NOTHING`,
       )
       .run(
         id,
         email,
         usuario,
+        minusculo(usuario),
         hash,
         corAoAcaso(),
         agora,
@@ -69,19 +71,8 @@ export class Registro extends Parte {
   }
 
   private nomeDeOutro(nome: string, exceto: string): boolean {
-    const minusculo = nome.toLocaleLowerCase('pt-BR');
-    const igual = this.db
-      .prepare('SELECT 1 FROM usuarios WHERE usuario = ? COLLATE NOCASE AND id != ?')
-      .get(minusculo, exceto);
-    if (igual) return true;
-    // O banco só ignora maiúsculas em ASCII; com acentos a comparação é aqui, entre nomes com acento e do mesmo tamanho.
-    if (/^[ -~]*$/.test(nome)) return false;
-    return this.db
-      .prepare<{ usuario: string }>(
-        "SELECT usuario FROM usuarios WHERE length(usuario) = ? AND usuario GLOB '*[^ -~]*' AND id != ?",
-      )
-      .all([...nome].length, exceto)
-      .some(({ usuario }) => usuario.toLocaleLowerCase('pt-BR') === minusculo);
+    const outro = this.db.prepare('SELECT 1 FROM usuarios WHERE nome_minusculo = ? AND id != ?');
+    return outro.get(minusculo(nome), exceto) !== undefined;
   }
 
   nomeDisponivel(nome: unknown, exceto = ''): NomeConsultado {
@@ -101,7 +92,9 @@ export class Registro extends Parte {
     // Antes de "em uso": nomes podem se repetir desde o cadastro, e o próprio nome continua sendo o próprio.
     if (consulta.usuario === conta.usuario) return falha('Esse já é o seu nome.');
     if (!consulta.disponivel) return falha(consulta.erro ?? '');
-    this.db.prepare('UPDATE usuarios SET usuario = ? WHERE id = ?').run(consulta.usuario, id);
+    this.db
+      .prepare('UPDATE usuarios SET usuario = ?, nome_minusculo = ? WHERE id = ?')
+      .run(consulta.usuario, minusculo(consulta.usuario), id);
     return { ok: true, usuario: this.contaCerta(id) };
   }
 
@@ -124,8 +117,11 @@ export class Registro extends Parte {
     transacao(this.db, () => {
       marcarExclusao(this.db, 'conta', id, this.now());
       this.db
-        .prepare("UPDATE usuarios SET email = id, usuario = ?, codigo = NULL, senha_hash = '!' WHERE id = ?")
-        .run('Conta excluída', id);
+        .prepare(
+          `UPDATE usuarios SET email = id, usuario = 'Conta excluída', nome_minusculo = NULL, codigo = NULL,
+             senha_hash = '!' WHERE id = ?`,
+        )
+        .run(id);
       this.sessoes.encerrarTodasAsSessoes(id);
       for (const tabela of ['tokens_email', 'membros']) {
         this.db.prepare(`DELETE FROM ${tabela} WHERE usuario_id = ?`).run(id);

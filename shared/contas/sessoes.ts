@@ -11,11 +11,6 @@ const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha
 
 /** Entrar, continuar dentro e sair. */
 export class Sessoes extends Parte {
-  private hashDe(id: string | undefined): string | undefined {
-    if (!id) return undefined;
-    return this.db.prepare<{ hash: string }>('SELECT senha_hash AS hash FROM usuarios WHERE id = ?').get(id)?.hash;
-  }
-
   async senhaConfere(id: string | undefined, senha: unknown): Promise<boolean> {
     const hash = this.hashDe(id);
     const confere = await conferirSenha(comoSenha(senha), hash ?? HASH_DE_NINGUEM);
@@ -64,6 +59,14 @@ export class Sessoes extends Parte {
       return undefined;
     }
     return this.contas.buscarUsuario(sessao.usuario_id);
+  }
+
+  /** De quem é a sessão, sem conferir se ela ainda vale. */
+  donoDaSessao(token: string | null): string | undefined {
+    if (!token) return undefined;
+    return this.db
+      .prepare<{ id: string }>('SELECT usuario_id AS id FROM sessoes WHERE token_hash = ?')
+      .get(hashToken(token))?.id;
   }
 
   /** Um nome que a página pode guardar: diz qual é a sessão, e não a abre. */

@@ -133,4 +133,13 @@ test('o nome e o link aparecem como são no texto, e escapados no HTML', () => {
   expect(html).not.toContain('<b>');
   expect(html.match(/60 minutos/g)).toHaveLength(2);
   expect(emailSenhaAlterada(dados).html).toContain('href="https://x.test/r?a=1&amp;b=2#token=t"');
+
+  // Um nome que viraria um link não sai em e-mail nenhum.
+  for (const escrever of [emailRedefinirSenha, emailSenhaAlterada]) {
+    const carta = escrever({ ...dados, usuario: 'pix-premiado.example.com' });
+    expect([carta.texto.startsWith('Olá!\n'), JSON.stringify(carta)]).toEqual([
+      true,
+      expect.not.stringContaining('premiado'),
+    ]);
+  }
 });

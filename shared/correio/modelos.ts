@@ -71,6 +71,14 @@ ${SO_NO_OUTLOOK.fechar}
 </html>`;
 }
 
+/**
+ * Quem se cadastra com o e-mail de outra pessoa escolhe também o nome com que ela é cumprimentada, e muitos leitores
+ * fazem um link de tudo o que tem um ponto no meio.
+ */
+const ola = (usuario: string, mostrar = (nome: string) => nome): string =>
+  /[.\u3002\uff0e\uff61]/.test(usuario) ? 'Olá!' : `Olá, ${mostrar(usuario)}!`;
+const nomeForte = (usuario: string): string => forte(escapar(usuario));
+
 export function emailRedefinirSenha(dados: { usuario: string; link: string; minutos: number }): ModeloDeEmail {
   const { usuario, link, minutos } = dados;
   const endereco = escapar(link);
@@ -92,7 +100,7 @@ export function emailRedefinirSenha(dados: { usuario: string; link: string; minu
   return {
     assunto: 'Redefina sua senha do Quorbel',
     texto: [
-      `Olá, ${usuario}!`,
+      ola(usuario),
       '',
       'Recebemos um pedido para redefinir a senha da sua conta do Quorbel.',
       'Para criar uma senha nova, abra o link abaixo:',
@@ -109,9 +117,7 @@ export function emailRedefinirSenha(dados: { usuario: string; link: string; minu
       `Link para criar uma senha nova. Vale por ${minutos} minutos.`,
       [
         titulo('Vamos criar uma senha nova'),
-        paragrafo(
-          `Olá, ${forte(escapar(usuario))}! Recebemos um pedido para redefinir a senha da sua conta do Quorbel.`,
-        ),
+        paragrafo(`${ola(usuario, nomeForte)} Recebemos um pedido para redefinir a senha da sua conta do Quorbel.`),
         `<table role="presentation" cellpadding="0" cellspacing="0" border="0" style="margin:24px 0"><tr><td style="background:${COR.roxo};border-radius:10px;mso-padding-alt:14px 24px"><a href="${endereco}" style="${botao};text-decoration:none">Criar nova senha</a></td></tr></table>`,
         paragrafo(
           `O link vale por ${forte(`${minutos} minutos`)} e só pode ser usado uma vez. Ao trocar a senha, você sai de todos os aparelhos em que estava conectado.`,
@@ -128,7 +134,7 @@ export function emailSenhaAlterada({ usuario, link }: { usuario: string; link: s
   return {
     assunto: 'Sua senha do Quorbel foi alterada',
     texto: [
-      `Olá, ${usuario}!`,
+      ola(usuario),
       '',
       aviso,
       '',
@@ -141,7 +147,7 @@ export function emailSenhaAlterada({ usuario, link }: { usuario: string; link: s
       'A senha da sua conta acabou de ser alterada.',
       [
         titulo('Sua senha foi alterada'),
-        paragrafo(`Olá, ${forte(escapar(usuario))}! ${aviso}`),
+        paragrafo(`${ola(usuario, nomeForte)} ${aviso}`),
         paragrafo('Foi você? Então está tudo certo, não precisa fazer nada.'),
         paragrafo(
           `Não foi você? <a href="${escapar(link)}" style="color:${COR.roxo};font-weight:700">Redefina a senha agora mesmo</a>.`,

@@ -163,6 +163,13 @@ test('um banco antigo chega à última versão com os seus dados', () => {
     { fundo: 'ferro' },
   ]);
 
+  const nomes = parado(48, "UPDATE usuarios SET usuario = CASE id WHEN 'ana' THEN 'JOSÉ' ELSE 'Ana Lima' END;");
+  migrar(nomes);
+  expect(nomes.prepare("SELECT nome_minusculo FROM usuarios WHERE id != 'bot-musica' ORDER BY id").all()).toEqual([
+    { nome_minusculo: 'josé' },
+    { nome_minusculo: 'ana lima' },
+  ]);
+
   const pontos = parado(34, doacao('a', 500, 'confirmada', 7));
   migrar(pontos);
   expect(pontos.prepare('SELECT pontos, criado_em FROM pontos_extrato').all()).toEqual([

@@ -24,7 +24,7 @@ import type {
   Transmissao,
 } from './registros.ts';
 import type { Resultado } from './resultado.ts';
-import type { MembroDaSala } from './rotas.ts';
+import type { MembroDaSala, Presenca } from './rotas.ts';
 
 const { booleano, comoVeio, id, idExigido, linhaExigida, lista, numero, numeroDeLinha, registro, texto, verdadeiro } =
   campos;
@@ -146,6 +146,8 @@ export interface Anuncios {
   'sala:atualizada': { salaId: string; sala: LinhaDaSala };
   'sala:excluida': { salaId: string };
   'sala:membros': { salaId: string; membros: MembroDaSala[] };
+  /** Quem entrou ou mudou, como está agora, e quem saiu: a lista inteira de uma sala cheia pesa demais. */
+  'sala:membros-mudaram': { salaId: string; membros: (MembroDaSala & Presenca)[]; sairam: string[] };
   'sala:canais': { salaId: string; canais: Canal[]; categorias: Categoria[]; excluido?: string };
   'sala:cargos': { salaId: string; cargos: Cargo[] };
   'sala:transmissoes': { salaId: string; transmissoes: Transmissao[] };
@@ -210,8 +212,6 @@ export interface Anuncios {
   'stream:espectador-entrou': {
     id: string;
     socketEspectador: string;
-    /** Uma página aberta desde a versão anterior separa os espectadores por ela. */
-    usuarioId: string;
     /** Só de quem acaba de chegar: quem já assistia antes de uma queda não é anunciado. */
     usuario?: { id: string; usuario: string; cor: string };
   };

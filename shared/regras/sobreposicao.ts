@@ -8,7 +8,8 @@ export interface ConfigDaSobreposicao {
   notificacoes: boolean;
 }
 
-export const ATALHO_PADRAO = 'Shift+`';
+/** Vale com um jogo na frente: não pode ser o que escreve uma letra ou um sinal, em teclado nenhum. */
+export const ATALHO_PADRAO = 'Ctrl+Shift+F1';
 const ATALHO_MAX = 40;
 const QUANDO: readonly unknown[] = ['jogo', 'sempre'] satisfies ConfigDaSobreposicao['quando'][];
 

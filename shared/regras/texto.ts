@@ -14,6 +14,22 @@ export function iniciaisDe(nome: string | null | undefined): string {
     .toUpperCase();
 }
 
+/** Dois nomes que só diferem em maiúsculas são o mesmo. */
+export const minusculo = (nome: string): string => nome.toLocaleLowerCase('pt-BR');
+
+const LINHA = /\r\n?|[\n\u0085\u2028\u2029]/;
+/** Também a que só tem o que não se vê. */
+const VAZIA = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
+
+/**
+ * Uma linha vazia separa; mil delas tirariam da tela a conversa dos outros. Linha a linha, um texto feito para isso não
+ * demora.
+ */
+export function juntarVazias(texto: string): string {
+  const linhas = texto.split(LINHA);
+  return linhas.filter((linha, n) => !VAZIA.test(linha) || !VAZIA.test(linhas[n - 1] ?? '.')).join('\n');
+}
+
 /** Para procurar sem ligar para maiúsculas nem acentos. */
 export const dobrar = (texto: string): string =>
   texto

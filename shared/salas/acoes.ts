@@ -45,6 +45,8 @@ export class Acoes extends Parte {
     if (!limpo && !alvo.anexo_id) return falha('A mensagem não pode ficar vazia. Para tirar, apague.');
     const mudou = limpo !== alvo.texto;
     if (mudou) {
+      const semCota = this.salas.cota.recusa(usuarioId, limpo);
+      if (semCota) return falha(semCota);
       this.db.prepare('UPDATE mensagens SET texto = ?, editado_em = ? WHERE id = ?').run(limpo, this.now(), alvo.id);
     }
     return { ok: true, mudou, mensagem: this.mensagens.mensagemCerta(alvo.id) };

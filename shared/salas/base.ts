@@ -1,5 +1,6 @@
 import { Canais } from '../canais/index.ts';
 import { Cargos } from '../cargos/index.ts';
+import { CotaDeTexto } from '../cota-de-texto.ts';
 import type { Banco } from '../db/banco.ts';
 import { lembrar } from '../db/lembrar.ts';
 import type { LinhaDaSala, Papel } from '../protocolo/registros.ts';
@@ -10,6 +11,7 @@ export const LIMITES = {
   mensagem: 2000,
   salasPorUsuario: 50,
   membrosPorSala: 500,
+  convitesPorPessoa: 100,
   historico: 50,
   reacoesPorMensagem: 20,
   fixadasPorCanal: 50,
@@ -23,17 +25,24 @@ export const PAPEIS: readonly Papel[] = ['dono', 'admin', 'membro'];
 export const naoEncontrada = () => falha('Sala não encontrada.');
 export const soComConviteNovo = () => falha('Você só volta a esta sala com um convite novo.');
 
+export interface OpcoesDasSalas {
+  now?: () => number;
+  cota?: CotaDeTexto;
+}
+
 /** Quem participa do quê: a pergunta que todo o servidor faz antes de mostrar ou aceitar qualquer coisa. */
 export class SalasBase {
   readonly db: Banco;
   readonly now: () => number;
+  readonly cota: CotaDeTexto;
   /** Nascem com as salas, porque os três se perguntam coisas: uma sala sem eles deixaria ler o que eles fecham. */
   readonly cargos: Cargos;
   readonly canais: Canais;
 
-  constructor(db: Banco, { now = Date.now }: { now?: () => number } = {}) {
+  constructor(db: Banco, { now = Date.now, cota = new CotaDeTexto(db, { now }) }: OpcoesDasSalas = {}) {
     this.db = db;
     this.now = now;
+    this.cota = cota;
     this.cargos = new Cargos(db, { salas: this, now });
     this.canais = new Canais(db, { salas: this, now });
     this.idsDosMembros = lembrar(db, (salaId) =>

@@ -31,6 +31,9 @@ export class Convites extends Parte {
     if (!this.salas.ehMembro(salaId, usuarioId)) return falha('Você não participa dessa sala.');
     if (this.salas.ehDm(salaId)) return falha('Conversa direta não tem convite.');
     const agora = this.now();
+    if (!this.abrirLugar(salaId, usuarioId, agora)) {
+      return falha('Você já tem convites demais nesta sala. Revogue algum antes.');
+    }
     const expira = expiraEmMs ? agora + expiraEmMs : null;
     const inserir = this.db.prepare(
       `INSERT OR IGNORE INTO convites (codigo, sala_id, criado_por, criado_em, expira_em, usos_max)
@@ -43,6 +46,21 @@ export class Convites extends Parte {
       if (convite) return { ok: true, convite };
     }
     return falha('Não consegui gerar um convite agora.');
+  }
+
+  /** A lista de quem cuida da sala mostra também os que já não valem: os mais antigos da pessoa dão lugar aos novos. */
+  private abrirLugar(salaId: string, usuarioId: string, agora: number): boolean {
+    const dela = this.db
+      .prepare<{ codigo: string; vale: number }>(
+        `SELECT codigo, (expira_em IS NULL OR expira_em > ?) AND (usos_max IS NULL OR usos < usos_max) AS vale
+         FROM convites WHERE sala_id = ? AND criado_por = ? ORDER BY criado_em, rowid`,
+      )
+      .all(agora, salaId, usuarioId);
+    const sobram = dela.length - LIMITES.convitesPorPessoa + 1;
+    if (sobram <= 0) return true;
+    const velhos = dela.filter(({ vale }) => !vale).slice(0, sobram);
+    for (const { codigo } of velhos) this.db.prepare('DELETE FROM convites WHERE codigo = ?').run(codigo);
+    return velhos.length === sobram;
   }
 
   buscarConvite(codigo: unknown): ConviteDaSala | null {

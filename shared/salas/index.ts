@@ -1,5 +1,6 @@
 import type { Banco } from '../db/banco.ts';
 import { Acoes } from './acoes.ts';
+import type { OpcoesDasSalas } from './base.ts';
 import { Busca } from './busca.ts';
 import { Convites } from './convites.ts';
 import { Leituras } from './leituras.ts';
@@ -26,7 +27,7 @@ export class Salas extends SalasComVida {
   readonly leituras = new Leituras(this, this.mensagens);
 
   /** `procurar` é de quem tem onde ler muito sem parar os outros. */
-  constructor(db: Banco, { procurar = criarProcura(db), ...opcoes }: { now?: () => number; procurar?: Procurar } = {}) {
+  constructor(db: Banco, { procurar = criarProcura(db), ...opcoes }: OpcoesDasSalas & { procurar?: Procurar } = {}) {
     super(db, opcoes);
     this.busca = new Busca(this, this.mensagens, procurar);
   }

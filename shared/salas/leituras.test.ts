@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { aceita, criarCenario } from '../../testes/cenario.ts';
 import { Salas } from './index.ts';
 import type { PedidoDeHistorico } from './leituras.ts';
+import { criarProcura } from './procura.ts';
 
 const DIA_MS = 24 * 60 * 60 * 1000;
 
@@ -167,6 +168,27 @@ test('uma palavra comum no servidor e rara nas conversas da pessoa ainda é acha
   // Quem ainda digita só quer a última.
   const [anterior, ultima] = await Promise.all([salas.busca.buscarMensagens('dona', { q: 'zq' }), achar('dona', 'bo')]);
   expect([anterior, ultima?.length]).toEqual([null, 50]);
+});
+
+test('uma busca feita para demorar não segura as dos outros, e a que não acaba responde o que achou até ali', async () => {
+  const { db } = cenario;
+  const encher = db.prepare(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
+     INSERT INTO mensagens (sala_id, canal_id, usuario_id, texto, criado_em) SELECT 's', 's-geral', 'dona', ?, 0 FROM n`,
+  );
+  encher.run(1000, `${'a'.repeat(150)}b`.repeat(13));
+  const desde = performance.now();
+  expect(await salas.busca.buscarMensagens('dona', { q: 'a'.repeat(180) })).toEqual([]);
+  expect(performance.now() - desde).toBeLessThan(500);
+
+  const [antiga] = escrever(['zq do começo']);
+  encher.run(2000, 'nada');
+  const [nova] = escrever(['zq do fim']);
+  const procurarLendo = (passoMs: number) => {
+    let lido = 0;
+    return criarProcura(db, () => (lido += passoMs / 2))({ usuarioId: 'dona', termos: ['zq'] });
+  };
+  expect([await procurarLendo(1), await procurarLendo(1200)]).toEqual([[nova, antiga], [nova]]);
 });
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {

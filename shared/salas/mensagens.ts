@@ -63,6 +63,8 @@ export class Mensagens extends Projecao {
       const original = this.mensagemDaSala(salaId, respostaId);
       if (original?.canal_id !== canal.id) return falha('A mensagem que você respondeu não existe mais.');
     }
+    const semCota = this.salas.cota.recusa(usuarioId, escrito, ...(valida?.opcoes ?? []));
+    if (semCota) return falha(semCota);
 
     const agora = this.now();
     const id = transacao(this.db, () => {

@@ -33,6 +33,15 @@ test('o texto das pessoas fica limpo, dentro do limite, e nunca com meio emoji',
     [['a'], ''],
   ];
   for (const [texto, limpo] of casos) expect(limpar(texto, 8), JSON.stringify(texto)).toBe(limpo);
+  // Uma linha vazia separa; muitas só empurram os outros para fora da tela, também com o que não se vê nelas.
+  for (const vazias of [
+    '\n'.repeat(1990),
+    '\r\n\r\n \r\n\t\r\n',
+    '\u2028\u2028\u2029\u2028',
+    '\n\u200b\n\u3164\n\u2800\n',
+  ]) {
+    expect(limpar(`a${vazias}b`, 8), JSON.stringify(vazias.slice(0, 9))).toMatch(/^a\n.?\nb$/u);
+  }
 });
 
 test('uma reação é feita só de emoji, e tem ao menos um desenho', () => {
@@ -293,4 +302,16 @@ test('quem foi expulso só volta por um convite feito depois, e aí volta a ser 
   expect(aceitar(antigo)).toBe(false);
   salas.membros.remover('s', 'dona', 'bia');
   expect(aceitar(novo)).toBe(SO_NOVO);
+});
+
+test('os convites de uma pessoa têm um limite: os que já não valem dão lugar aos novos', () => {
+  const criar = (opcoes = {}) => dizer(salas.convites.criarConvite('s', 'ana', opcoes), 'convite');
+  for (let n = 0; n < 150; n++) criar({ usosMax: 0 });
+  expect(salas.convites.listarConvites('s', 'dona')).toHaveLength(100);
+  for (let n = 0; n < 100; n++) criar();
+  const cheio = 'Você já tem convites demais nesta sala. Revogue algum antes.';
+  expect([criar(), aceita(salas.convites.criarConvite('s', 'bia'))]).toEqual([cheio, true]);
+  const [, algum] = salas.convites.listarConvites('s', 'ana');
+  salas.convites.revogarConvite(algum?.codigo, 'ana');
+  expect([typeof criar(), criar()]).toEqual(['object', cheio]);
 });

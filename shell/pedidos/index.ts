@@ -31,6 +31,7 @@ interface Opcoes {
   >;
   plataforma: NodeJS.Platform;
   icone: string;
+  estado: { token: string | null };
   janela: JanelaPrincipal;
   bandeja: Bandeja;
   links: Links;
@@ -47,7 +48,7 @@ interface Opcoes {
 
 /** Quem atende cada membro da ponte principal. */
 export function atenderPagina(opcoes: Opcoes): void {
-  const { electron, plataforma, icone, janela, bandeja, links, saida, atalhos, inicio, log } = opcoes;
+  const { electron, plataforma, icone, estado, janela, bandeja, links, saida, atalhos, inicio, log } = opcoes;
   const { sobreposicao, atividades, capturas, musica, updater } = opcoes;
   const { app, dialog, nativeImage, screen, shell } = electron;
   const pagina = () => janela.viva()?.webContents;
@@ -84,6 +85,9 @@ export function atenderPagina(opcoes: Opcoes): void {
     },
     escolherImagem: criarEscolhaDeImagem({ dialog, janela: janela.viva }),
     instalarAtualizacao: () => updater.instalarAgora(),
+    usarToken(token) {
+      estado.token = token;
+    },
 
     'link.pendente': links.tomarPendente,
     'janela.minimizar': () => janela.viva()?.minimize(),

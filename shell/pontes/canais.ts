@@ -19,6 +19,7 @@ export const DA_PRINCIPAL: Canais<DesktopStream> = {
     abrirExterno: true,
     escolherImagem: true,
     instalarAtualizacao: true,
+    usarToken: true,
     'link.pendente': true,
     'janela.minimizar': false,
     'janela.maximizar': false,

@@ -39,7 +39,7 @@ const estado = (
   canal: 'Lobby',
   pessoas,
   aparencia: { avatar: 'grande', nomes: 'sempre', pessoas: 'sempre', ...aparencia },
-  config: { ligada: true, quando: 'jogo', atalho: 'Shift+`', notificacoes: true },
+  config: { ligada: true, quando: 'jogo', atalho: 'Ctrl+Shift+F1', notificacoes: true },
 });
 
 /** Cada linha como se vê: quem fala, a foto ou as iniciais, e na placa o nome e o que a pessoa desligou. */
@@ -119,7 +119,7 @@ test('destravado, o painel fica onde a pessoa o solta, também num jogo de outro
     await page.mouse.move(x + 20, y + 45);
   };
   await casca.avisar('aoEstado', estado([pessoa('Ana', { avatar: FOTO })]));
-  const destravar = (editando: boolean) => casca.avisar('aoModo', { editando, atalho: 'Shift+`' });
+  const destravar = (editando: boolean) => casca.avisar('aoModo', { editando, atalho: 'Ctrl+Shift+F1' });
   await destravar(true);
   await arrastar(640, 360);
   // Quem fala no meio do arrasto faz a página se desenhar.
@@ -159,8 +159,8 @@ test('um recado toma o lugar do anterior, e fica o tempo dele inteiro', async ({
   await page.clock.install();
   const { casca } = await abrir(page);
   const recado = page.getByRole('status');
-  await casca.avisar('aoBoasVindas', { atalho: 'Shift+`' });
-  await expect(recado).toHaveText('🎮Sobreposição do QuorbelPressione Shift + ` para destravar.');
+  await casca.avisar('aoBoasVindas', { atalho: 'Ctrl+Shift+F1' });
+  await expect(recado).toHaveText('🎮Sobreposição do QuorbelPressione Ctrl + Shift + F1 para destravar.');
   await page.clock.runFor(4000);
   await casca.avisar('aoNotificacao', { titulo: 'Ana · <i>Jogo</i>', corpo: 'cadê você? <img src=x>' });
   await expect(recado).toHaveText('💬Ana · <i>Jogo</i>cadê você? <img src=x>');

@@ -1,6 +1,6 @@
 import { arrumar, el } from '../../../shared/client/dom.ts';
 import { ICONES, icone } from '../../../shared/client/icones.ts';
-import { paraTexto } from '../../atalhos/teclas.ts';
+import { conhecerTeclado, paraTexto } from '../../atalhos/teclas.ts';
 import type { EstadoDaSobreposicao } from '../../ponte.ts';
 import { criarLugar } from './lugar.ts';
 import { criarPessoa } from './pessoa.ts';
@@ -15,6 +15,7 @@ const canal = achar('.painel-cabeca > span');
 const lista = achar('.pessoas');
 const dica = achar('.barra p');
 cabeca.prepend(icone(ICONES.volume));
+conhecerTeclado();
 
 let estado: Partial<EstadoDaSobreposicao> = {};
 let editando = false;

@@ -2,7 +2,6 @@ import { iniciaisDe } from '../../regras/texto.ts';
 import { botao } from '../botoes.ts';
 import { opcaoVitrine } from '../comunidade/vitrine.ts';
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
 import { campoTexto } from '../ui/index.ts';
 import { enderecoDaImagem, trocarImagemDaSala } from './imagem.ts';
 import { cabeca } from './pecas.ts';
@@ -12,7 +11,7 @@ const NOME_MAX = 60;
 
 /** O rosto da sala: a imagem, o nome e, para o dono, se ela aparece para todo mundo. */
 export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos, ...tela }) => {
-  const { pedir, tentar, aviso, plataforma } = nucleo;
+  const { pedir, tentar, aviso } = nucleo;
   const trocar = () => trocarImagemDaSala(nucleo, detalhe().sala);
   const [titulo = '', soOlhar = ''] = cabeca(
     'Visão geral',
@@ -46,7 +45,7 @@ export const secaoVisao: Secao = ({ nucleo, salaId, conteudo, detalhe, direitos,
     pintada = nova;
     const letras = iniciaisDe(sala.nome);
     const foto = el('img', { alt: '', onerror: () => foto.replaceWith(letras) });
-    if (endereco) srcAutenticado(foto, endereco, plataforma.token() ?? undefined, { cache: true });
+    if (endereco) foto.src = endereco;
     imagem.style.setProperty('--avatar-cor', sala.cor);
     imagem.title = pode ? 'Alterar imagem' : '';
     imagem.ariaLabel = pode ? 'Alterar imagem' : 'Imagem da sala';

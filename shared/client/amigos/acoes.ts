@@ -1,10 +1,16 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import type { Listas } from './listas.ts';
 
-/** O que se faz com uma amizade. */
-export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Pick<Listas, 'amizadesEmDia'>) {
+type Alguem = Pick<PessoaPublica, 'id' | 'usuario'>;
+
+interface Opcoes {
+  /** Acaba quando as listas mostram o que mudou. */
+  amizadesEmDia: () => Promise<unknown>;
+}
+
+/** O que se faz com uma amizade, e com quem incomoda. */
+export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Opcoes) {
   /** Até a lista mostrar a mudança, um segundo clique pediria o que já foi feito. */
   const esperando = new Set<string>();
 
@@ -28,12 +34,12 @@ export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: 
       if (!(await confirmar({ titulo: `Remover ${usuario} dos seus amigos?`, botao: 'Remover', perigo: true }))) return;
       await desfazer(pessoa, `${usuario} saiu da sua lista de amigos.`);
     },
-    async bloquear({ id, usuario }: PessoaPublica): Promise<void> {
+    async bloquear({ id, usuario }: Alguem): Promise<void> {
       const titulo = `Bloquear ${usuario}? Vocês deixam de ser amigos e ${usuario} não consegue mais mandar mensagem, ligar nem transmitir para você.`;
       if (!(await confirmar({ titulo, botao: 'Bloquear', perigo: true }))) return;
       await fazer(id, () => pedir('POST', `/amigos/${id}/bloquear`), `${usuario} foi bloqueado.`);
     },
-    desbloquear: ({ id, usuario }: PessoaPublica) =>
+    desbloquear: ({ id, usuario }: Alguem) =>
       fazer(id, () => pedir('DELETE', `/amigos/${id}/bloqueio`), `${usuario} foi desbloqueado.`),
   };
 }

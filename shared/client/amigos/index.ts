@@ -83,7 +83,7 @@ export function ligarAmigos(nucleo: Nucleo, { conversa, abrirPerfil, chamar, adi
     if (salaId !== pagina.salaAtual()) aviso(`${de.usuario} começou a transmitir na conversa de vocês.`);
   });
 
-  return { abrirDmCom };
+  return { abrirDmCom, acoes };
 }
 
 export type AmigosDaPagina = ReturnType<typeof ligarAmigos>;

@@ -1,4 +1,5 @@
 import type { Nucleo } from '../nucleo/nucleo.ts';
+import type { Plataforma } from '../nucleo/plataforma.ts';
 
 /** Uma imagem de outro site às vezes só se deixa ler quando pedida assim. */
 function carregarAnonima(fonte: string): Promise<HTMLImageElement> {
@@ -22,9 +23,10 @@ function desenhar(imagem: ImageBitmap | HTMLImageElement): Promise<Blob> {
   });
 }
 
-/** A área de transferência só aceita PNG. */
-async function pngDa(fonte: string): Promise<Blob> {
-  const resposta = await fetch(fonte).catch(() => null);
+/** A área de transferência só aceita PNG. O token só vai ao próprio servidor: a imagem pode ser de outro site. */
+async function pngDa(fonte: string, { servidor, token }: Pick<Plataforma, 'servidor' | 'token'>): Promise<Blob> {
+  const meu = fonte.startsWith(`${servidor}/`) ? token() : null;
+  const resposta = await fetch(fonte, { headers: meu ? { Authorization: `Bearer ${meu}` } : {} }).catch(() => null);
   if (!resposta?.ok) return desenhar(await carregarAnonima(fonte));
   const arquivo = await resposta.blob();
   return arquivo.type === 'image/png' ? arquivo : desenhar(await createImageBitmap(arquivo));
@@ -35,13 +37,15 @@ const deOutroSite = (fonte: string) => /^https?:/.test(fonte) && new URL(fonte).
 /** Copia a imagem como imagem; a que o site dela não deixa ler vai como link. */
 export async function copiarImagem(
   imagem: HTMLImageElement,
-  { plataforma: { areaDeTransferencia }, aviso }: Pick<Nucleo, 'plataforma' | 'aviso'>,
+  { plataforma, aviso }: Pick<Nucleo, 'plataforma' | 'aviso'>,
 ): Promise<void> {
+  const { areaDeTransferencia } = plataforma;
   const fonte = imagem.currentSrc || imagem.src;
+  const png = () => pngDa(fonte, plataforma);
   try {
     // Pedida dentro do clique, com o PNG ainda por vir: depois de uma espera, o navegador já não deixa.
-    if (!areaDeTransferencia) await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngDa(fonte) })]);
-    else if (!(await areaDeTransferencia.copiarImagem(imagem, pngDa(fonte)))) throw new Error('o sistema a recusou');
+    if (!areaDeTransferencia) await navigator.clipboard.write([new ClipboardItem({ 'image/png': png() })]);
+    else if (!(await areaDeTransferencia.copiarImagem(imagem, png()))) throw new Error('o sistema a recusou');
     aviso('Imagem copiada.');
   } catch (erro) {
     // biome-ignore lint/suspicious/noConsole: só o navegador sabe por que a recusou.

@@ -4,7 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { comEsqueleto, srcAutenticado } from '../imagens.ts';
+import { comEsqueleto, semBaixar } from '../imagens.ts';
 import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
 import { verMidia } from '../visor/index.ts';
 import { previaLocal } from './enviar.ts';
@@ -43,9 +43,7 @@ function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar):
     'data-url': url,
     'data-nome': nome,
   });
-  const local = previaLocal(m.anexo_id ?? '');
-  if (local) foto.src = local;
-  else srcAutenticado(foto, url, token ?? undefined);
+  foto.src = previaLocal(m.anexo_id ?? '') ?? url;
   const abrir = () =>
     tentar(verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined));
   return botao(comEsqueleto(foto), abrir, { class: 'anexo-abrir', 'aria-label': `Abrir ${nome}` });
@@ -78,7 +76,13 @@ type Crescer = (fazer: () => void) => void;
 
 /** Um vídeo ou um som. O que este navegador não sabe tocar se baixa, como qualquer arquivo. */
 function tocador(m: Mensagem, url: string, token: string | null, crescer: Crescer): Node[] {
-  const comum = { controls: true, preload: 'metadata', 'data-url': url, 'data-nome': m.anexo_nome || 'arquivo' };
+  const comum = {
+    controls: true,
+    controlslist: semBaixar(token),
+    preload: 'metadata',
+    'data-url': url,
+    'data-nome': m.anexo_nome || 'arquivo',
+  };
   const ehVideo = m.anexo_tipo?.startsWith('video/');
   const midia = ehVideo
     ? el('video', { class: 'anexo-video', playsinline: true, ...comum })
@@ -103,7 +107,7 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
     });
   }
   // Sem pedir um instante dele, o iPhone mostra uma caixa preta no lugar do primeiro quadro.
-  srcAutenticado(midia, ehVideo ? `${url}#t=0.001` : url, token ?? undefined);
+  midia.src = ehVideo ? `${url}#t=0.001` : url;
   return [midia, validade];
 }
 

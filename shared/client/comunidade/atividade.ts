@@ -1,7 +1,6 @@
 import type { AvisoDaComunidade } from '../../protocolo/comunidade.ts';
 import { el, naFrente } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import { srcAutenticado } from '../imagens.ts';
 import { abrirPost } from './abrir-post.ts';
 import { fotoUrl } from './fotos.ts';
 import { CORACAO } from './icones.ts';
@@ -18,9 +17,7 @@ function marcaDe({ tipo, emoji }: AvisoDaComunidade): HTMLElement {
 /** De qual publicação se fala: a foto dela, ou o começo do texto. */
 function sobreOQue({ nucleo: { plataforma } }: Praca, { post }: AvisoDaComunidade): Node | false {
   if (!post.imagem) return post.texto !== '' && el('span', { class: 'aviso-sobre' }, post.texto);
-  const foto = el('img', { class: 'aviso-sobre', alt: '', loading: 'lazy' });
-  srcAutenticado(foto, fotoUrl(plataforma, post), plataforma.token() ?? undefined, { cache: true });
-  return foto;
+  return el('img', { class: 'aviso-sobre', alt: '', loading: 'lazy', src: fotoUrl(plataforma, post) });
 }
 
 function linhaDoAviso(praca: Praca, aviso: AvisoDaComunidade): HTMLElement {

@@ -1,6 +1,5 @@
 import { ErroApi } from '../api.ts';
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { fotoUrl } from './fotos.ts';
 
@@ -40,11 +39,7 @@ export function cartaoNoChat(
       nome.textContent = post.autor.usuario;
       texto.textContent = post.texto || 'Publicou uma foto';
       linha.prepend(avatar(post.autor));
-      if (post.imagem) {
-        const foto = el('img', { alt: '', loading: 'lazy' });
-        srcAutenticado(foto, fotoUrl(plataforma, post), plataforma.token() ?? undefined, { cache: true });
-        linha.append(foto);
-      }
+      if (post.imagem) linha.append(el('img', { alt: '', loading: 'lazy', src: fotoUrl(plataforma, post) }));
       pe.textContent = `♥ ${post.curtidas} · 💬 ${post.comentarios} · toque para abrir`;
       aoTocar = () => aoAbrir(id);
     } catch (erro) {

@@ -2,7 +2,7 @@ import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import { semEsticar, srcAutenticado } from '../imagens.ts';
+import { semEsticar } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
 import { comTeclado } from '../ui/index.ts';
 import { cabecaDoPost } from './autor.ts';
@@ -41,7 +41,7 @@ function palcoDe({ nucleo }: Praca, post: Publicacao): HTMLElement {
   semEsticar(foto);
   comTeclado(foto, () => verFoto(nucleo, post));
   const palco = el('div', { class: 'publicacao-palco midia-esqueleto carregando' }, foto);
-  srcAutenticado(foto, fotoUrl(plataforma, post), plataforma.token() ?? undefined, { cache: true });
+  foto.src = fotoUrl(plataforma, post);
   return palco;
 }
 

@@ -11,7 +11,7 @@ type Destino = { salaId: string; nome: string } & ({ sala: SalaNaTrilha } | { pe
 
 /** Manda uma publicação para o chat de uma sala ou de uma conversa. */
 export function compartilhar({ nucleo }: Praca, post: Publicacao): void {
-  const { api, plataforma, pagina, pedir, tentar, aviso, avatar } = nucleo;
+  const { api, pagina, pedir, tentar, aviso, avatar } = nucleo;
   const { salas, conversas } = pagina.estado;
   const destinos: Destino[] = [
     ...salas.map((sala) => ({ salaId: sala.id, nome: sala.nome, sala })),
@@ -21,7 +21,7 @@ export function compartilhar({ nucleo }: Praca, post: Publicacao): void {
   function figura(destino: Destino): HTMLElement {
     if ('pessoa' in destino) return avatar(destino.pessoa);
     const icone = el('span', { class: 'sala-icone', 'aria-hidden': 'true' });
-    pintarIconeSala(icone, destino.sala, api.salaIconeUrl(destino.salaId), plataforma.token() ?? undefined);
+    pintarIconeSala(icone, destino.sala, api.salaIconeUrl(destino.salaId));
     return icone;
   }
 

@@ -2,7 +2,7 @@ import type { Comentario } from '../../protocolo/comunidade.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
-import { semEsticar, srcAutenticado } from '../imagens.ts';
+import { semEsticar } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
 import { abrirCamada, comTeclado } from '../ui/index.ts';
 import { cabecaDoPost, quem } from './autor.ts';
@@ -43,7 +43,6 @@ export function abrirFolha(
   const { post } = cartao;
   const { nucleo } = praca;
   const { plataforma, popover } = nucleo;
-  const token = plataforma.token() ?? undefined;
   let aberta = true;
 
   function midia(): HTMLElement {
@@ -54,14 +53,14 @@ export function abrirFolha(
     });
     semEsticar(foto);
     comTeclado(foto, () => verFoto(nucleo, post));
-    srcAutenticado(foto, fotoUrl(plataforma, post), token, { cache: true });
+    foto.src = fotoUrl(plataforma, post);
     if (post.original && !matchMedia(ESTREITA).matches) {
       const inteira = el('img', {
         onload() {
           if (foto.isConnected) foto.src = inteira.src;
         },
       });
-      srcAutenticado(inteira, originalUrl(plataforma, post), token);
+      inteira.src = originalUrl(plataforma, post);
     }
     const lado = el('div', { class: 'folha-midia' }, foto);
     ligarCliques(lado, curtirDeVez, () => fundo.isConnected && verFoto(nucleo, post));

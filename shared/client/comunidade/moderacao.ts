@@ -1,7 +1,6 @@
 import type { AcaoDeModeracao, ItemDaModeracao, PessoaBanida } from '../../protocolo/comunidade.ts';
 import { botao } from '../botoes.ts';
 import { arrumar, el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
 import { decidir } from '../lista.ts';
 import type { OpcoesDeConfirmar } from '../ui/index.ts';
 import { type CriarSecao, criarLeitura, type Secao } from './secao.ts';
@@ -69,10 +68,8 @@ export const criarModeracao = ((praca, quadro): Moderacao => {
   const contar = (denuncias: number) => pagina.mudar({ comunidade: { ...pagina.estado.comunidade, denuncias } });
 
   function fotoDe({ id }: ItemDaModeracao['post']): HTMLElement {
-    const foto = el('img', { class: 'borrada', alt: 'Foto denunciada' });
-    // Sem guardar: uma foto removida não fica neste aparelho.
-    const endereco = `${plataforma.servidor}/api/comunidade/moderacao/posts/${id}/foto`;
-    srcAutenticado(foto, endereco, plataforma.token() ?? undefined);
+    const src = `${plataforma.servidor}/api/comunidade/moderacao/posts/${id}/foto`;
+    const foto = el('img', { class: 'borrada', alt: 'Foto denunciada', src });
     const alternar = () => foto.classList.toggle('borrada');
     return botao(foto, alternar, { class: 'denuncia-foto', title: 'Clique para ver ou esconder' });
   }

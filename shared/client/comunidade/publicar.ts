@@ -1,5 +1,6 @@
 import type { Publicacao } from '../../protocolo/comunidade.ts';
 import { TEXTOS_DA_COMUNIDADE } from '../../regras/comunidade.ts';
+import { juntarVazias } from '../../regras/texto.ts';
 import { textoDaFalha } from '../api.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { ligarColarEArrastar } from '../colar-e-soltar.ts';
@@ -136,7 +137,9 @@ export function criarPublicar(praca: Praca, aoPublicar: (post: Publicacao) => vo
 
   async function procurar(texto: string, comFoto: boolean, depoisDe: number): Promise<Publicacao | undefined> {
     const { posts } = await pedir('GET', `/comunidade/usuarios/${encodeURIComponent(pagina.euId() ?? '')}/posts`);
-    return posts.find((post) => post.id > depoisDe && post.texto === texto && (post.imagem !== null) === comFoto);
+    return posts.find(
+      (post) => post.id > depoisDe && post.texto === juntarVazias(texto) && (post.imagem !== null) === comFoto,
+    );
   }
 
   async function publicar(evento: SubmitEvent): Promise<void> {

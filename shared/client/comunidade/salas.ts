@@ -23,7 +23,7 @@ export const criarSalas: CriarSecao = (praca, quadro) => {
     const { id, nome, descricao, membros, emVoz, souMembro } = sala;
     const caminho = `/comunidade/salas/${encodeURIComponent(id)}` as const;
     const figura = el('span', { class: 'sala-icone', 'aria-hidden': 'true' });
-    pintarIconeSala(figura, sala, `${plataforma.servidor}/api${caminho}/icone`, plataforma.token() ?? undefined);
+    pintarIconeSala(figura, sala, `${plataforma.servidor}/api${caminho}/icone`);
     async function entrar(): Promise<void> {
       botaoDeEntrar.disabled = true;
       if (souMembro) {

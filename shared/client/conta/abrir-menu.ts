@@ -12,7 +12,7 @@ export function abrirMenuDaConta(
   { copiarCodigo, ...recursos }: RecursosDaConta & { copiarCodigo: () => void },
   ancora: HTMLElement,
 ): void {
-  const { api, pedir, tentar, plataforma, pagina, popover, avatar } = nucleo;
+  const { api, pedir, tentar, pagina, popover, avatar } = nucleo;
   const { eu } = pagina.estado;
   if (!eu) return;
 
@@ -24,7 +24,7 @@ export function abrirMenuDaConta(
   const menu = criarMenuConta({
     eu,
     avatar,
-    pintarCapa: (faixa, pessoa) => pintarCapa(faixa, pessoa, api.capaUrl, plataforma.token() ?? undefined),
+    pintarCapa: (faixa, pessoa) => pintarCapa(faixa, pessoa, api.capaUrl),
     aoEscolherStatus: escolherStatus,
     copiarCodigo,
     grupos: linhasDaConta(nucleo, eu, recursos),

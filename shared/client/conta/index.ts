@@ -102,7 +102,7 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
     const comONovo = (pessoas: readonly ParticipanteNaLista[]) =>
       pessoas.map((outra) => (outra.usuarioId === pessoa.id ? { ...outra, usuario, cor, avatar: foto } : outra));
     mudar({ naChamada: comONovo(estado.naChamada) });
-    atualizarAvataresDe(pessoa, api.avatarUrl, plataforma.token() ?? undefined);
+    atualizarAvataresDe(pessoa, api.avatarUrl);
     if (!detalhe) return;
     const membros = detalhe.membros.map((membro) =>
       // O apelido é da sala, e continua.

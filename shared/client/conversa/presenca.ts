@@ -42,6 +42,13 @@ export function ligarPresenca({ pagina, ligacao }: Nucleo) {
       return { transmissoes };
     }),
   );
+  // Quem acaba de virar membro vem com o status: dos que ainda não conhece, a página não ouve o resto.
+  ligacao.ouvir('sala:membros-mudaram', ({ salaId, membros, sairam }) =>
+    mudou(salaId, ({ presencas }) => {
+      const ficam = Object.entries(presencas).filter(([id]) => !sairam.includes(id));
+      return { presencas: Object.fromEntries([...ficam, ...membros.map(({ id, status }) => [id, status])]) };
+    }),
+  );
   // O aviso é de uma pessoa, e não de uma sala: vale na que está na tela e na que ainda vem.
   ligacao.ouvir('amigos:presenca', ({ usuarioId, status }) => {
     for (const salaId of new Set([salaAtual(), sabido?.salaId])) {

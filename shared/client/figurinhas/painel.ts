@@ -6,7 +6,6 @@ import { enviarNaSala } from '../conversa/enviar-na-sala.ts';
 import { el, refazer } from '../dom.ts';
 import { enviarMidia, nomeNoCabecalho } from '../enviar-arquivo.ts';
 import { ICONES } from '../icones.ts';
-import { srcAutenticado } from '../imagens.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
 
@@ -18,7 +17,6 @@ export async function abrirFigurinhas(nucleo: Nucleo, ancora: HTMLElement): Prom
   const salaId = pagina.salaAtual() ?? '';
   const canalId = pagina.canalAtual() ?? undefined;
   const caminho = `/salas/${encodeURIComponent(salaId)}/figurinhas` as const;
-  const token = plataforma.token() ?? undefined;
   const topo = el('div', { class: 'figurinhas-topo' }, el('b', {}, 'Figurinhas e GIFs da sala'));
   const vazio = (texto: string) => el('p', { class: 'figurinhas-vazio', role: 'status' }, texto);
   const grade = el('div', { class: 'figurinhas-grade' }, vazio('Carregando…'));
@@ -51,8 +49,7 @@ export async function abrirFigurinhas(nucleo: Nucleo, ancora: HTMLElement): Prom
 
   function desenharFigurinha(figurinha: Figurinha): HTMLElement {
     const { id, nome } = figurinha;
-    const imagem = el('img', { alt: nome, loading: 'lazy' });
-    srcAutenticado(imagem, `${plataforma.servidor}/api/figurinhas/${id}`, token, { cache: true });
+    const imagem = el('img', { alt: nome, loading: 'lazy', src: `${plataforma.servidor}/api/figurinhas/${id}` });
     const item = botao(imagem, () => mandar(figurinha), { class: 'figurinha-item', title: nome, 'data-id': id });
     if (!podeGerenciar) return item;
     const tirar = botaoDeIcone('Apagar esta figurinha da sala', ICONES.fechar, () => apagar(figurinha), {

@@ -9,6 +9,7 @@ import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
 import { criarListaDeMembros } from './lista.ts';
+import { juntarMudancas } from './mudancas.ts';
 import { ligarSetas } from './setas.ts';
 
 /** Quem participa da sala aberta, na coluna da direita, e o que a própria pessoa pode ali. */
@@ -60,10 +61,12 @@ export function ligarMembros(
     const deles = cargos.filter(({ id }) => meus.includes(id));
     return JSON.stringify(deles.map(({ permissoes, posicao }) => [permissoes, eu.permissoes && posicao]));
   }
-  ligacao.ouvir('sala:membros', ({ salaId, membros }) => {
+  function trocar(salaId: string, listar: (antes: readonly MembroDaSala[]) => readonly MembroDaSala[]): void {
     const { detalhe } = estado;
+    if (salaId !== salaAtual() || !detalhe) return;
+    const membros = listar(detalhe.membros);
     const eu = membros.find(({ id }) => id === pagina.euId());
-    if (salaId !== salaAtual() || !detalhe || !eu) return;
+    if (!eu) return;
     const comPresenca = membros.map((membro) => {
       const status = pagina.statusDe(membro.id);
       return { ...membro, status, online: status !== 'offline' };
@@ -71,7 +74,11 @@ export function ligarMembros(
     const antes = detalhe.membros.find(({ id }) => id === eu.id);
     mudar({ detalhe: { ...detalhe, membros: comPresenca, papel: eu.papel } });
     if (direitosDe(eu) !== direitosDe(antes)) atualizarEu();
-  });
+  }
+  ligacao.ouvir('sala:membros', ({ salaId, membros }) => trocar(salaId, () => membros));
+  ligacao.ouvir('sala:membros-mudaram', ({ salaId, ...mudaram }) =>
+    trocar(salaId, (antes) => juntarMudancas(antes, mudaram)),
+  );
   ligacao.ouvir('sala:cargos', ({ salaId, cargos }) => {
     const { detalhe } = estado;
     if (salaId !== salaAtual() || !detalhe) return;

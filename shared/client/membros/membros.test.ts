@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import type { MembroDaSala, Presenca } from '../../protocolo/rotas.ts';
 import { agruparMembros } from './lista.ts';
+import { juntarMudancas } from './mudancas.ts';
 
 test('cada pessoa aparece uma vez, no grupo mais alto que lhe cabe, por nome', () => {
   const cargos = [
@@ -34,4 +36,20 @@ test('cada pessoa aparece uma vez, no grupo mais alto que lhe cabe, por nome', (
     ['Offline', null, '6'],
   ]);
   expect(agruparMembros([], cargos, () => true)).toEqual([]);
+});
+
+test('quem entra, muda ou sai troca só o próprio lugar na lista', () => {
+  const membro = (id: string, papel = 'membro', usuario = id) =>
+    ({ id, papel, usuario, nome_conta: id }) as MembroDaSala & Presenca;
+  const antes = [membro('Duda', 'dono'), membro('ana'), membro('Bia'), membro('caio')];
+  const agora = juntarMudancas(antes, {
+    membros: [membro('caio', 'admin'), membro('ana', 'membro', 'Aninha'), membro('Beto')],
+    sairam: ['Bia', 'nunca esteve'],
+  });
+  expect(agora.map(({ usuario, papel }) => `${usuario} ${papel}`)).toEqual([
+    'Duda dono',
+    'caio admin',
+    'Aninha membro',
+    'Beto membro',
+  ]);
 });

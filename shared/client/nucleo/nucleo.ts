@@ -130,7 +130,7 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     aviso,
     menu: criarMenuContexto(),
     popover: criarPopover(),
-    avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl, plataforma.token() ?? undefined),
+    avatar: (pessoa, classe) => criarAvatar(pessoa, classe, api.avatarUrl),
     carregarSalas,
     conferirSalas,
   };

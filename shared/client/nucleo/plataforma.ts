@@ -13,7 +13,10 @@ export type AcaoDaChamada = 'mic' | 'surdo' | 'transmitir' | 'sair-voz';
 export interface Plataforma {
   /** O endereço do servidor, sem barra no fim. No navegador basta a raiz de onde a página veio. */
   servidor: string;
-  /** O token guardado por esta página; nada quando o cookie da sessão vai sozinho. */
+  /**
+   * O token guardado por esta página; nada quando o cookie da sessão vai sozinho. Uma imagem, um vídeo ou um som se pede
+   * pelo endereço, e aí quem o põe é o programa da janela.
+   */
   token: () => string | null;
   /** A conversa a abrir quando a página começa; nada é o Início. */
   lugarInicial: () => string | null;

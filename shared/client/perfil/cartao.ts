@@ -1,5 +1,6 @@
 import { nivelDe, tituloDe } from '../../regras/niveis.ts';
 import { painelDoMembro } from '../ajustes/painel.ts';
+import type { AcoesDeAmizade } from '../amigos/acoes.ts';
 import { relacaoCom, tagDe } from '../amigos/relacao.ts';
 import { pintarCapa } from '../avatares.ts';
 import { botao } from '../botoes.ts';
@@ -19,6 +20,7 @@ import { acharPessoa, type PessoaDoCartao } from './pessoa.ts';
 
 export interface OpcoesDoPerfil {
   abrirDmCom: (usuarioId: string) => Promise<unknown>;
+  amizade: Pick<AcoesDeAmizade, 'bloquear' | 'desbloquear'>;
   /** Liga para um amigo. */
   chamar?: (usuarioId: string) => void;
   /** Só o fundador dá presentes, a si também. */
@@ -49,8 +51,7 @@ function statusDe({ pagina: { estado } }: Nucleo, id: string): string | null {
 }
 
 function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLElement[] {
-  const { api, plataforma, avatar, popover } = nucleo;
-  const token = plataforma.token() ?? undefined;
+  const { api, avatar, popover } = nucleo;
   const { id, usuario, codigo, avatar: foto, apelido, nome_conta: conta } = pessoa;
   const retrato = avatar(pessoa, 'avatar perfil-foto');
   const status = statusDe(nucleo, id);
@@ -58,7 +59,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
   if (foto) {
     const ampliar = () => {
       popover.fechar();
-      abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario, token });
+      abrirFoto({ url: `${api.avatarUrl(id)}?v=${encodeURIComponent(foto)}`, nome: usuario });
     };
     retrato.classList.add('ampliavel');
     comoBotao(retrato, 'Ver foto', ampliar);
@@ -66,7 +67,7 @@ function cabeca(nucleo: Nucleo, pessoa: PessoaDoCartao, souEu: boolean): HTMLEle
   // Um apelido só vale na sala: com o código ao lado dele, ninguém acharia a pessoa.
   const comCodigo = apelido && conta ? tagDe({ usuario: conta, codigo: codigo ?? null }) : `#${codigo}`;
   return [
-    pintarCapa(el('div', { class: 'capa' }), pessoa, api.capaUrl, token),
+    pintarCapa(el('div', { class: 'capa' }), pessoa, api.capaUrl),
     retrato,
     el(
       'div',
@@ -130,6 +131,15 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
       amizade,
     ];
   }
+  const bloqueio = (): HTMLElement | false => {
+    if (souEu || pessoa.bot) return false;
+    const { bloquear, desbloquear } = opcoes.amizade;
+    const [texto, fazer] =
+      relacaoCom(estado, usuarioId) === 'bloqueado'
+        ? (['Desbloquear', desbloquear] as const)
+        : (['Bloquear', bloquear] as const);
+    return acao('btn-fantasma', ICONES_PERFIL.bloquear, texto, () => fazer(pessoa));
+  };
   const verSteam = async () => (await trazer(import('../steam/perfil.ts')))?.abrirPerfilDaSteam(nucleo, pessoa);
   const { darPresente } = opcoes;
   const botoes = [
@@ -138,6 +148,7 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
     estado.eu?.fundador === true &&
       darPresente !== undefined &&
       acao('btn-fantasma', ICONES_PERFIL.presente, 'Dar presente', () => darPresente(pessoa)),
+    bloqueio(),
   ];
 
   const naVoz = Object.values(estado.vozes).some((pessoas) => pessoas.some((outra) => outra.usuarioId === usuarioId));

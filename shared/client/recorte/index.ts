@@ -1,6 +1,5 @@
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
 import type { Plataforma } from '../nucleo/plataforma.ts';
 import { type AcaoDoModal, type Aviso, modal } from '../ui/index.ts';
 import { abrirImagem } from './abrir-imagem.ts';
@@ -20,7 +19,7 @@ export interface OpcoesDaImagem {
   formato?: Formato;
   /** A imagem de agora; nada quando ainda não há. */
   urlAtual: string | null;
-  plataforma: Pick<Plataforma, 'token' | 'escolherImagem'>;
+  plataforma: Pick<Plataforma, 'escolherImagem'>;
   aviso: Aviso;
   perfil?: PerfilNaPrevia;
   /** Se deu certo. Quem recusa já disse por quê, e o diálogo continua aberto. */
@@ -31,7 +30,6 @@ export interface OpcoesDaImagem {
 /** Trocar ou remover uma imagem. O recorte se faz aqui: a foto inteira não sai do aparelho. */
 export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   const { titulo, sub, formato = 'quadrado', urlAtual, plataforma, aviso, perfil, aoSalvar, aoRemover } = opcoes;
-  const token = plataforma.token() ?? undefined;
   const deCapa = formato === 'capa';
   let aberta: { recorte: Recorte; largar: () => void } | null = null;
   let ocupado = false;
@@ -39,11 +37,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
   let abrindo: Promise<void> | null = null;
 
   const agora = el('div', { class: deCapa ? 'img-previa img-previa-capa' : 'img-previa' });
-  if (urlAtual) {
-    const imagem = el('img', { alt: 'Imagem atual' });
-    srcAutenticado(imagem, urlAtual, token);
-    agora.append(imagem);
-  } else agora.append('🖼️');
+  agora.append(urlAtual ? el('img', { alt: 'Imagem atual', src: urlAtual }) : '🖼️');
 
   const area = el('div', { class: 'recorte-area', hidden: true });
   const arquivo = el('input', {
@@ -84,7 +78,7 @@ export function abrirTrocaDeImagem(opcoes: OpcoesDaImagem): void {
     // Enquanto isso o diálogo pode ter fechado.
     if (!conteudo.isConnected) return lida.largar();
     aberta?.largar();
-    const previa = criarPrevia({ formato, perfil, token });
+    const previa = criarPrevia({ formato, perfil });
     const recorte = criarRecorte({
       imagem: lida.imagem,
       saida: SAIDAS[formato],

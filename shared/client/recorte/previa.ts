@@ -1,5 +1,4 @@
 import { el } from '../dom.ts';
-import { srcAutenticado } from '../imagens.ts';
 import type { Recorte } from './editor.ts';
 
 export type Formato = 'quadrado' | 'capa';
@@ -15,26 +14,20 @@ export interface PerfilNaPrevia {
 interface OpcoesDaPrevia {
   formato: Formato;
   perfil?: PerfilNaPrevia;
-  token?: string;
 }
 
 /** Cada lado à vista, em px; a tela tem o dobro. */
 const MINIATURAS = [64, 40, 24];
 
 /** Como o recorte fica onde vai aparecer: no cartão da pessoa, na lista de membros, na conversa. */
-export function criarPrevia({ formato, perfil, token }: OpcoesDaPrevia) {
+export function criarPrevia({ formato, perfil }: OpcoesDaPrevia) {
   const telas: HTMLCanvasElement[] = [];
   function tela(width: number, height: number, classe?: string): HTMLCanvasElement {
     const nova = el('canvas', { class: classe, width, height });
     telas.push(nova);
     return nova;
   }
-  function atual(url: string | null): HTMLImageElement | null {
-    if (!url) return null;
-    const imagem = el('img', { alt: '' });
-    srcAutenticado(imagem, url, token, { cache: true });
-    return imagem;
-  }
+  const atual = (url: string | null) => url && el('img', { alt: '', src: url });
 
   function cartao({ nome, cor, avatarUrl, capaUrl }: PerfilNaPrevia): HTMLElement {
     const inicial = [...nome][0]?.toUpperCase() ?? '?';
@@ -42,7 +35,7 @@ export function criarPrevia({ formato, perfil, token }: OpcoesDaPrevia) {
     const foto = el(
       'div',
       { class: 'recorte-cartao-avatar' },
-      formato === 'capa' ? (atual(avatarUrl) ?? inicial) : tela(176, 176),
+      formato === 'capa' ? atual(avatarUrl) || inicial : tela(176, 176),
     );
     for (const pintado of [faixa, foto]) pintado.style.background = cor;
     return el('div', { class: 'recorte-cartao' }, faixa, foto, el('div', { class: 'recorte-cartao-nome' }, nome));

@@ -139,7 +139,7 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
     const desenho = JSON.stringify([nome, cor, imagem]);
     if (icones.get(id) !== desenho) {
       icones.set(id, desenho);
-      pintarIconeSala(bolha, sala, api.salaIconeUrl(id), plataforma.token() ?? undefined);
+      pintarIconeSala(bolha, sala, api.salaIconeUrl(id));
     }
     bolha.ariaCurrent = aberta ? 'true' : null;
     const marcas = { ativa: aberta, muda, 'nao-lida': porLer > 0, 'com-badge': comNumero };
@@ -155,7 +155,9 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   function desenhar(): void {
     const comPessoas = pagina.modo() === 'dm' || estado.abaDoInicio === 'amigos';
-    bolhaInicio.classList.toggle('ativa', pagina.modo() !== 'sala' && comPessoas);
+    const aqui = pagina.modo() !== 'sala' && comPessoas;
+    bolhaInicio.classList.toggle('ativa', aqui);
+    bolhaInicio.ariaCurrent = aqui ? 'true' : null;
     const pedidos = estado.amizades?.recebidos.length ?? 0;
     const numero = el('span', { class: 'bolha-badge bolha-extra' }, ate(99, pedidos));
     pintarMarca(bolhaInicio, 'bolha-badge', pedidos > 0 ? numero : null);

@@ -2,7 +2,7 @@ import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone, svgIcone } from '../icones.ts';
-import { srcAutenticado } from '../imagens.ts';
+import { semBaixar } from '../imagens.ts';
 import { abrirCamada, estaPorCima } from '../ui/index.ts';
 import { criarZoom } from './zoom.ts';
 
@@ -29,7 +29,13 @@ export function abrirVisor(
   const ehVideo = tipo.startsWith('video/');
   const vigia = new AbortController();
   const midia = ehVideo
-    ? el('video', { class: 'visor-midia', controls: true, autoplay: true, playsinline: true })
+    ? el('video', {
+        class: 'visor-midia',
+        controls: true,
+        controlslist: semBaixar(token),
+        autoplay: true,
+        playsinline: true,
+      })
     : el('img', { class: 'visor-midia', alt: nome, draggable: 'false' });
   const palco = el('div', { class: 'visor-palco' }, midia);
   const barra = el('div', { class: 'visor-barra' });
@@ -97,20 +103,22 @@ export function abrirVisor(
   }
 
   function carregar(): void {
-    const meu = token ?? undefined;
-    if (midia instanceof HTMLImageElement && fonte) {
-      midia.src = fonte;
+    const trocarPor = (endereco: string) => {
+      midia.src = endereco;
+    };
+    if (!ehVideo && fonte) {
+      trocarPor(fonte);
       // Um endereço local pode já ter sido largado.
-      midia.addEventListener('error', () => srcAutenticado(midia, url, meu), { once: true });
-    } else if (midia instanceof HTMLImageElement && previa && previa !== url) {
-      srcAutenticado(midia, previa, meu, { cache: true });
+      midia.addEventListener('error', () => trocarPor(url), { once: true });
+    } else if (!ehVideo && previa && previa !== url) {
+      trocarPor(previa);
       const inteira = el('img');
       const trocar = () => {
-        if (inteira.complete && inteira.naturalWidth > 0 && midia.src !== inteira.src) midia.src = inteira.src;
+        if (inteira.complete && inteira.naturalWidth > 0 && midia.src !== inteira.src) trocarPor(inteira.src);
       };
       for (const uma of [midia, inteira]) uma.addEventListener('load', trocar, { signal: vigia.signal });
-      srcAutenticado(inteira, url, meu);
-    } else srcAutenticado(midia, url, meu);
+      inteira.src = url;
+    } else trocarPor(url);
   }
 
   function aoTeclar(evento: KeyboardEvent): void {

@@ -1,4 +1,5 @@
 import { ANEXO_SUMIU, type Mensagem } from '../../../protocolo/registros.ts';
+import { juntarVazias } from '../../../regras/texto.ts';
 import { insistir } from '../../nucleo/insistir.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { enviarNaSala } from '../enviar-na-sala.ts';
@@ -107,7 +108,7 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
           (m) =>
             m.id > depoisDe &&
             m.usuario_id === pagina.euId() &&
-            m.texto === escrita.texto &&
+            m.texto === juntarVazias(escrita.texto) &&
             m.anexo_id === (escrita.anexo?.id ?? null) &&
             !achadas.has(m.id),
         );

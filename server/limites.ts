@@ -1,8 +1,8 @@
-import type { Configuracao } from '../../shared/config.ts';
-import { TokenBucket } from '../../shared/limite.ts';
+import type { Configuracao } from '../shared/config.ts';
+import { TokenBucket } from '../shared/limite.ts';
 import { type Resposta, recusar } from './resposta.ts';
 
-const CALMA = 'Calma aí. Tente de novo em instantes.';
+export const CALMA = 'Calma aí. Tente de novo em instantes.';
 export const BUSCAS = 'Muitas buscas seguidas. Espere um instante.';
 const ENVIOS = 'Muitos envios seguidos. Espere um pouco.';
 
@@ -13,6 +13,8 @@ const tabela = ({ limits }: Configuracao) =>
     login: [limits.loginBurst, limits.loginPerSec, 'Muitas tentativas. Espere um pouco.'],
     // No máximo cem erradas por hora, venham de quantos endereços vierem.
     senha: [40, 60 / 3600, 'Muitas tentativas com esse e-mail. Espere um pouco, ou use "Esqueci minha senha".'],
+    // De um aparelho por onde a pessoa já entrou: os erros dos outros não o alcançam, e acertar também conta.
+    senhaConhecida: [20, 30 / 3600, 'Muitas tentativas. Espere um pouco.'],
     cadastro: [limits.cadastroBurst, limits.cadastroPerSec, 'Muitas contas criadas desse endereço. Tente mais tarde.'],
     esqueci: [limits.esqueciBurst, limits.esqueciPerSec, 'Muitos pedidos. Espere alguns minutos e tente de novo.'],
     exportar: [3, 0.01, 'Você acabou de baixar seus dados. Tente de novo daqui a pouco.'],

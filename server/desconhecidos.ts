@@ -1,0 +1,61 @@
+import type { IncomingMessage } from 'node:http';
+import type { Server, Socket } from 'socket.io';
+import type { Configuracao } from '../shared/config.ts';
+import { donoDoPedido } from './endereco.ts';
+
+/** Depois de uma queda, centenas de pessoas atrás do mesmo endereço voltam juntas. */
+const POR_ENDERECO = 600;
+/** De quem tem endereços de sobra. Além disso sai a que espera há mais tempo. */
+const AO_TODO = 10_000;
+/** Uma página diz quem é assim que a conexão se abre. */
+const PRAZO_MS = 20_000;
+
+type Ligacao = Socket['conn'];
+
+/**
+ * As conexões de quem ainda não disse quem é: qualquer um as abre, e cada uma ocupa memória. Quem mostra que tem conta
+ * deixa o lugar na hora.
+ */
+export function criarDesconhecidos(config: Pick<Configuracao, 'trustProxy'>) {
+  const donos = new Map<Ligacao, string>();
+  const quantas = new Map<string, number>();
+
+  function somar(dono: string, mais: 1 | -1): void {
+    const agora = (quantas.get(dono) ?? 0) + mais;
+    if (agora > 0) quantas.set(dono, agora);
+    else quantas.delete(dono);
+  }
+
+  function tirar(ligacao: Ligacao): void {
+    const dono = donos.get(ligacao);
+    if (donos.delete(ligacao) && dono) somar(dono, -1);
+  }
+
+  function receber(ligacao: Ligacao): void {
+    const dono = donoDoPedido(ligacao.request, config);
+    donos.set(ligacao, dono);
+    somar(dono, 1);
+    const recusar = () => donos.has(ligacao) && ligacao.close(true);
+    const prazo = setTimeout(recusar, PRAZO_MS);
+    ligacao.once('close', () => {
+      clearTimeout(prazo);
+      tirar(ligacao);
+    });
+    // Dizer quem é cabe numa mensagem só; milhares delas num pedido parariam o servidor.
+    ligacao.once('data', () => ligacao.on('data', recusar));
+    const [maisAntiga] = donos.keys();
+    if (donos.size > AO_TODO) maisAntiga?.close(true);
+  }
+
+  return {
+    cabe: (req: IncomingMessage): boolean => (quantas.get(donoDoPedido(req, config)) ?? 0) < POR_ENDERECO,
+    vigiar(io: Server): void {
+      io.engine.on('connection', receber);
+      io.on('connection', (conexao) => {
+        tirar(conexao.conn);
+        // Senão ela ficaria aberta sem ser de ninguém, e sem lugar nenhum ocupado aqui.
+        conexao.once('disconnect', (motivo) => conexao.conn.close(motivo === 'client namespace disconnect'));
+      });
+    },
+  };
+}
