@@ -45,9 +45,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   async function ligarCamera(perguntar: boolean): Promise<void> {
     const saiu = vigiarSaidaDaVoz(pagina);
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || saiu(salaId) || !(await voz.garantirParaTransmitir()) || saiu(salaId)) return;
+    if (!salaId || saiu() || !(await voz.garantirParaTransmitir()) || saiu()) return;
     const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
-    if (saiu(salaId)) camera.desligar({ silencioso: true });
+    if (saiu()) camera.desligar({ silencioso: true });
     else if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   let ligando = false;

@@ -86,27 +86,24 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       return;
     }
     dialogoAberto = true;
-    let sala: string | null = null;
-    const vigia = vigiarSaidaDaVoz(pagina);
-    const saiu = () => vigia(sala);
+    const saiu = vigiarSaidaDaVoz(pagina);
     const desistencia = new AbortController();
     const pararDeOlhar = pagina.observar(['chamada'], () => saiu() && desistencia.abort());
     const aoFechar = () => {
       dialogoAberto = false;
       pararDeOlhar();
     };
-    const alvo = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
-    sala = alvo;
-    const modulo = alvo && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
-    if (!alvo || !modulo || saiu()) {
+    const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
+    const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
+    if (!sala || !modulo || saiu()) {
       aoFechar();
       return;
     }
     modulo.abrirDialogoDaTela(ajustes, {
       aviso,
       aoFechar,
-      entrarNaVoz: () => entrarNaVoz(alvo, saiu),
-      aoEscolher: (escolhida) => comecar(alvo, escolhida, saiu),
+      entrarNaVoz: () => entrarNaVoz(sala, saiu),
+      aoEscolher: (escolhida) => comecar(sala, escolhida, saiu),
       sinal: desistencia.signal,
     });
   }
