@@ -4,6 +4,7 @@ import { Server } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
 import { criarDesconhecidos } from './desconhecidos.ts';
+import { cortarEnxurradas } from './enxurrada.ts';
 import { podeUsarCookie } from './origem.ts';
 
 const ESPERA_DO_REDIS_MS = 5000;
@@ -26,6 +27,7 @@ export function criarTempoReal(server: ServidorHttp, config: Configuracao, encer
     },
   });
   desconhecidos.vigiar(io);
+  cortarEnxurradas(io, config);
   return io;
 }
 

@@ -3,8 +3,8 @@ const FOLGA_MS = 50;
 /** Quanto se atende em cada volta do laço: tanto quanto o resto dela levou, entre um mínimo e um máximo. */
 const VOLTA_MS = { minimo: 2, maximo: 10 } as const;
 const POR_VOLTA_MAX = 50;
-/** Quantas conexões novas seguidas passam na frente dos pedidos que já esperam. */
-const CHEGADAS_MAX = 50;
+/** Por quanto tempo as conexões novas passam na frente dos pedidos que já esperam. */
+const CHEGADAS_MS = 10;
 /** Quanto quem não entrou fica atrás de quem entrou. */
 const SEM_CONTA_MS = 20;
 
@@ -34,7 +34,8 @@ export function criarTurnos() {
   let andando = false;
   let atual: { turno: Turno; desde: number; comConta: number; semConta: number } | null = null;
   let chegou = false;
-  let chegadas = 0;
+  /** A última volta em que se atendeu alguém. */
+  let atendeuEm = 0;
   let fimDaVolta = 0;
   /** O tempo que ainda há nesta volta. */
   let resta = 0;
@@ -76,11 +77,12 @@ export function criarTurnos() {
   }
 
   function abrirVolta(): void {
-    const oResto = performance.now() - fimDaVolta;
+    const agora = performance.now();
     // Atrás de uma conexão nova costuma haver outras.
-    chegadas = chegou && chegadas < CHEGADAS_MAX ? chegadas + 1 : 0;
+    const chegando = chegou && agora - atendeuEm < CHEGADAS_MS;
     chegou = false;
-    resta = chegadas > 0 ? 0 : Math.min(Math.max(oResto, VOLTA_MS.minimo), VOLTA_MS.maximo);
+    resta = chegando ? 0 : Math.min(Math.max(agora - fimDaVolta, VOLTA_MS.minimo), VOLTA_MS.maximo);
+    if (!chegando) atendeuEm = agora;
   }
 
   function atender(): void {
