@@ -62,6 +62,21 @@ test('atrás de uma fila de endereços que não acaba, quem tem conta não esper
   await Promise.all(todos);
 });
 
+test('conexões novas que custam caro não calam quem já espera', async () => {
+  const turnos = criarTurnos();
+  let voltas = 0;
+  let chegam = true;
+  (function chegar() {
+    turnos.aoChegar();
+    ocupar(20);
+    voltas++;
+    if (chegam) setImmediate(chegar);
+  })();
+  for (let n = 0; n < 3; n++) await turnos.vez('ana');
+  chegam = false;
+  expect(voltas).toBeLessThan(30);
+});
+
 test('o que corre na hora só espera quando a pessoa já deve tempo, e continua em ordem', async () => {
   const turnos = criarTurnos();
   const feito: string[] = [];

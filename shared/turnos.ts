@@ -3,8 +3,8 @@ const FOLGA_MS = 50;
 /** Quanto se atende em cada volta do laço: tanto quanto o resto dela levou, entre um mínimo e um máximo. */
 const VOLTA_MS = { minimo: 2, maximo: 10 } as const;
 const POR_VOLTA_MAX = 50;
-/** Por quanto tempo as conexões novas passam na frente dos pedidos que já esperam. */
-const CHEGADAS_MS = 10;
+/** Quantas conexões novas seguidas passam na frente dos pedidos que já esperam, e por quanto tempo. */
+const CHEGADAS_MAX = { quantas: 50, ms: 100 } as const;
 /** Quanto quem não entrou fica atrás de quem entrou. */
 const SEM_CONTA_MS = 20;
 
@@ -34,6 +34,7 @@ export function criarTurnos() {
   let andando = false;
   let atual: { turno: Turno; desde: number; comConta: number; semConta: number } | null = null;
   let chegou = false;
+  let chegadas = 0;
   /** A última volta em que se atendeu alguém. */
   let atendeuEm = 0;
   let fimDaVolta = 0;
@@ -79,10 +80,16 @@ export function criarTurnos() {
   function abrirVolta(): void {
     const agora = performance.now();
     // Atrás de uma conexão nova costuma haver outras.
-    const chegando = chegou && agora - atendeuEm < CHEGADAS_MS;
+    const esperamPorElas = chegou && chegadas < CHEGADAS_MAX.quantas && agora - atendeuEm < CHEGADAS_MAX.ms;
     chegou = false;
-    resta = chegando ? 0 : Math.min(Math.max(agora - fimDaVolta, VOLTA_MS.minimo), VOLTA_MS.maximo);
-    if (!chegando) atendeuEm = agora;
+    if (esperamPorElas) {
+      chegadas++;
+      resta = 0;
+      return;
+    }
+    chegadas = 0;
+    atendeuEm = agora;
+    resta = Math.min(Math.max(agora - fimDaVolta, VOLTA_MS.minimo), VOLTA_MS.maximo);
   }
 
   function atender(): void {
