@@ -71,7 +71,6 @@ ligarLogin({
   aoEntrar: () => location.replace('app.html'),
 })('entrar');
 porId('senha', HTMLInputElement).placeholder = 'senha';
-porId('email').focus();
 
 const porque = pegar('aviso');
 if (porque) aviso(porque, true);

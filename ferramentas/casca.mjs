@@ -1,9 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { build } from 'esbuild';
 import { RAIZ } from './construir.mjs';
-
-const MESA = join(RAIZ, 'dist', 'desktop');
 
 /** O Electron carrega os programas dele com `require`, e uma ponte isolada não carrega mais nenhum arquivo. */
 const COMUM = {
@@ -16,17 +12,6 @@ const COMUM = {
   outExtension: { '.js': '.cjs' },
   logLevel: 'warning',
 };
-
-/** No lugar de cada página que ainda não foi construída. */
-const PROVISORIA = `<!doctype html>
-<html lang="pt-BR">
-  <meta charset="utf-8">
-  <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
-  <title>Quorbel</title>
-  <style>body { margin: 20vh auto; text-align: center; font: 16px system-ui; color: #fff; background: #0f1117 }</style>
-  <p>As páginas do aplicativo ainda não foram construídas.
-</html>
-`;
 
 /** O processo principal, que só fala com `site`, e uma ponte para cada janela. */
 export async function construirCasca({ site }) {
@@ -42,9 +27,4 @@ export async function construirCasca({ site }) {
       outdir: 'dist/desktop',
     }),
   ]);
-  mkdirSync(MESA, { recursive: true });
-  for (const pagina of ['app', 'entrar', 'sobreposicao', 'atualizando']) {
-    const arquivo = join(MESA, `${pagina}.html`);
-    if (!existsSync(arquivo)) writeFileSync(arquivo, PROVISORIA);
-  }
 }

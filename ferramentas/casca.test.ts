@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { fecharCascas, guardarProcesso } from '../testes/casca.ts';
 import { criarElectron, Janela } from '../testes/electron.ts';
 import { construirCasca } from './casca.mjs';
+import { construirMesa } from './mesa.mjs';
 
 const DIST = join(import.meta.dirname, '..', 'dist');
 afterEach(fecharCascas);
@@ -22,7 +23,9 @@ function rodar(arquivo: string, electron: object, deFora: NodeJS.Require | null 
 }
 
 test('o aplicativo construído abre a página e a ponte que estão ao lado dele, e só fala com o site dele', async () => {
-  await construirCasca({ site: 'https://quorbel.test/app' });
+  const site = 'https://quorbel.test/app';
+  await construirMesa({ site });
+  await construirCasca({ site });
   const electron = criarElectron();
   guardarProcesso(electron.pasta);
   vi.stubEnv('QUORBEL_SITE', 'https://outro.test');

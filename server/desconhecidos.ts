@@ -3,7 +3,7 @@ import type { Server, Socket } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import { donoDoPedido } from './endereco.ts';
-import { tokenDaRequisicao } from './rotas/sessao.ts';
+import { tokenDaRequisicao } from './sessao.ts';
 
 /** Depois de uma queda, centenas de pessoas atrás do mesmo endereço voltam juntas. */
 const POR_ENDERECO = 600;

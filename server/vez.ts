@@ -4,7 +4,7 @@ import type { Configuracao } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import type { Turnos } from '../shared/turnos.ts';
 import { donoDoPedido } from './endereco.ts';
-import { tokenDaRequisicao } from './rotas/sessao.ts';
+import { tokenDaRequisicao } from './sessao.ts';
 
 /** Navegadores e proxies esperam a resposta antes de pedir outra coisa, e num pedaço só caberiam milhares de pedidos. */
 const POR_CONEXAO_MAX = 10;

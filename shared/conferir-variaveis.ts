@@ -1,3 +1,5 @@
+import { ehChave, lerChave } from './pix.ts';
+
 export type Ambiente = Readonly<Record<string, string | undefined>>;
 
 const ENDERECO = /^https?:\/\/[^/\s]+/i;
@@ -17,7 +19,6 @@ const FORMAS: readonly (readonly [nome: string, forma: RegExp, aviso: string])[]
     'precisa começar com mailto: ou https://, senão quem fecha a página não é avisado',
   ],
   ['MP_API_URL', ENDERECO, 'precisa começar com https://, senão nenhuma doação passa pelo Mercado Pago'],
-  ['PIX_CHAVE', /^.{1,77}$/, 'é comprida demais para uma chave Pix: ninguém doa direto nela'],
 ];
 
 /** A primeira não serve de nada sem a segunda. */
@@ -30,6 +31,9 @@ const JUNTAS = [
   ['TURN_SECRET', 'TURN_URLS'],
 ] as const;
 
+const SEM_BANCO =
+  'PIX_CHAVE não é um CPF, um CNPJ, um telefone com DDD, um e-mail nem uma chave aleatória: ninguém consegue doar nela';
+
 /** Uma frase para cada variável que está escrita e não serve como está. */
 export function conferirVariaveis(env: Ambiente): string[] {
   // Só uma lista tem vírgulas, e nela cada item se confere.
@@ -38,6 +42,7 @@ export function conferirVariaveis(env: Ambiente): string[] {
     ...FORMAS.flatMap(([nome, forma, aviso]) =>
       itens(nome).every((item) => forma.test(item)) ? [] : `${nome} ${aviso}`,
     ),
+    ...(env.PIX_CHAVE && !ehChave(lerChave(env.PIX_CHAVE)) ? [SEM_BANCO] : []),
     ...JUNTAS.flatMap(([nome, outra]) => (env[nome] && !env[outra] ? `${nome} não serve sem ${outra}` : [])),
   ];
 }

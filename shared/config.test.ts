@@ -67,16 +67,21 @@ test('a chave Pix fica como os bancos a conhecem, e um celular não vira CPF', (
     '(55) 98888-7777': '+5555988887777',
     '55 11 3888-7777': '+551138887777',
     '+55 (11) 98888-7777': '+5511988887777',
+    '(011) 98888-7777': '+5511988887777',
     // O mesmo número é um CPF e um celular; e um que não é nenhum dos dois.
     '119.888.877-63': '11988887763',
     '(11) 98888-7763': '+5511988887763',
-    '123.456.789-00': '12345678900',
-    [`${'x'.repeat(71)}@x.test`]: '',
     ' eu2@x.test ': 'eu2@x.test',
     '123e4567-e12b-12d1-a456-426655440000': '123e4567-e12b-12d1-a456-426655440000',
   };
-  for (const [chave, esperada] of Object.entries(casos))
-    expect(loadConfig({ PIX_CHAVE: chave }).pix.chave).toBe(esperada);
+  for (const [chave, esperada] of Object.entries(casos)) {
+    const { pix, avisos } = loadConfig({ PIX_CHAVE: chave });
+    expect([pix.chave, avisos]).toEqual([esperada, []]);
+  }
+  // A estas nenhum banco paga, e quem as escreveu lê isso ao subir.
+  for (const chave of ['123.456.789-00', '98888-7777', 'tel:11988887777', 'Maria', `${'x'.repeat(71)}@x.test`]) {
+    expect(loadConfig({ PIX_CHAVE: chave }).avisos, chave).toEqual([expect.stringMatching(/^PIX_CHAVE não é um CPF/)]);
+  }
 });
 
 test('só entra a origem escrita igual, ou qualquer uma quando a lista não escolhe', () => {

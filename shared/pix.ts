@@ -22,8 +22,8 @@ const ehCpf = (digitos: string): boolean =>
     return ((soma * 10) % 11) % 10 === Number(digitos[lugar]);
   });
 
-/** Com o DDD, e com ou sem o 55 do país. */
-const TELEFONE = /^(?:55)?([1-9]{2}(?:9\d{8}|[2-5]\d{7}))$/;
+/** Com o DDD, e com ou sem o 55 do país, ou o zero de uma ligação interurbana. */
+const TELEFONE = /^(?:55|0)?([1-9]{2}(?:9\d{8}|[2-5]\d{7}))$/;
 
 /**
  * A chave como os bancos a conhecem, escrita como as pessoas a escrevem. De um documento ficam os dígitos; um telefone
@@ -38,6 +38,17 @@ export function lerChave(texto: string): string {
   // Um em cem celulares também seria um CPF; com o DDD entre parênteses, é mesmo um celular.
   return ehCpf(digitos) && !limpa.includes('(') ? digitos : digitos.replace(TELEFONE, '+55$1');
 }
+
+/** Um telefone com o país, um CNPJ, uma chave aleatória e um e-mail. */
+const CHAVES = [
+  /^\+\d{10,15}$/,
+  /^[A-Z\d]{12}\d{2}$/i,
+  /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i,
+  /^[^\s@]+@[^\s@]+$/,
+];
+
+/** Se algum banco pode conhecer esta chave, já lida. */
+export const ehChave = (chave: string): boolean => ehCpf(chave) || CHAVES.some((forma) => forma.test(chave));
 
 /** O que o padrão aceita num nome, numa cidade ou numa mensagem. */
 export const semAcento = (texto: string | null | undefined, limite: number): string =>

@@ -14,6 +14,9 @@ beforeEach(() => {
 afterEach(() => rmSync(raiz, { recursive: true }));
 
 const bytes = (comeco: string) => Buffer.from(comeco.padEnd(40, '\0'), 'latin1');
+/** A primeira página de uma trilha, que diz o que ela é. */
+const paginaOgg = (trilha: number, comeco: string) =>
+  `OggS\0\x02${'\0'.repeat(8)}${String.fromCharCode(trilha)}${'\0'.repeat(11)}\x01${String.fromCharCode(comeco.length)}${comeco}`;
 const MP3 = bytes('ID3');
 let quantos = 0;
 const guardar = (mais: object = {}) =>
@@ -39,6 +42,15 @@ test('o tipo é o declarado ou o do nome, e os bytes têm de ser dele', () => {
     [{ conteudo: bytes('\xff\xe3') }, 'audio/mpeg'],
     [{ conteudo: bytes('\xff\xd8') }, null],
     [{ conteudo: bytes('RIFF....AVI ') }, null],
+    // Um vídeo escondido num som se desenharia em todos os que estão na voz.
+    [{ tipoBruto: 'audio/webm', conteudo: bytes('\x1aE\xdf\xa3......A_OPUS..V_VP9') }, null],
+    [{ tipoBruto: 'audio/ogg', conteudo: bytes(`${paginaOgg(1, 'OpusHead')}${paginaOgg(2, 'OVP80')}`) }, null],
+    [{ tipoBruto: 'audio/ogg', conteudo: bytes(`${paginaOgg(1, 'OpusHead')}${paginaOgg(1, 'OVP80')}`) }, null],
+    [{ conteudo: bytes(`ID3.......${paginaOgg(1, 'OVP80')}`) }, null],
+    [
+      { tipoBruto: 'audio/ogg', conteudo: bytes(`${paginaOgg(1, 'OpusHead')}${paginaOgg(2, '\x01vorbis')}`) },
+      'audio/ogg',
+    ],
     [{ ...semTipo, nomeArquivo: 'x.exe' }, null],
   ] as const) {
     const guardado = guardar(mais);

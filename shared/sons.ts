@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { Acervo, type ArquivoRecebido, type LinhaDeAcervo, type OpcoesDoAcervo } from './acervo.ts';
 import { extensaoDe, nomeAoAcaso, nomeLimpo, semParametros, type TipoDeArquivo } from './arquivos.ts';
 import type { Banco } from './db/banco.ts';
+import { trazImagem } from './formatos/som.ts';
 import { texto } from './protocolo/campos.ts';
 import type { Som } from './protocolo/registros.ts';
 import { falha, type Resultado } from './protocolo/resultado.ts';
@@ -10,6 +11,7 @@ export const LIMITES = { tamanho: 1024 ** 2, nome: 32, porSala: 30 } as const;
 export const EMOJI_PADRAO = '🔊';
 const EMOJI_MAX = 24;
 const PASTA_DE_ENTRADA = 'entrada';
+const SEM_SOM = 'O conteúdo do arquivo não corresponde a um áudio válido.';
 
 /** Um MP3 sem etiqueta começa por onze bits ligados, e o resto do segundo byte diz a versão dele. */
 const QUADROS_DE_MP3 = Array.from({ length: 32 }, (_, i) => `\xff${String.fromCharCode(0xe0 + i)}`);
@@ -92,7 +94,7 @@ export class Sons extends Acervo<LinhaDeSom> {
       recusas: {
         grande: 'Som grande demais (máximo 1 MB). Use um trecho curto.',
         formato: 'Formato não aceito. Envie MP3, OGG, WAV ou WEBM.',
-        conteudo: 'O conteúdo do arquivo não corresponde a um áudio válido.',
+        conteudo: SEM_SOM,
         lotada: `A sala já tem ${LIMITES.porSala} sons. Apague um para adicionar outro.`,
         repetido: 'Já existe um som com esse nome nesta sala.',
       },
@@ -113,6 +115,12 @@ export class Sons extends Acervo<LinhaDeSom> {
       .prepare<LinhaDeSom>('SELECT * FROM sons WHERE sala_id = ? ORDER BY criado_em, id')
       .all(salaId)
       .map(Sons.publico);
+  }
+
+  /** O som toca em todos os que estão no canal, sem ninguém o abrir. */
+  protected override conferir(arquivo: ArquivoRecebido) {
+    const conferido = super.conferir(arquivo);
+    return conferido.ok && trazImagem(conferido.conteudo) ? falha(SEM_SOM) : conferido;
   }
 
   guardar(pedido: PedidoDeSom): Resultado<{ som: Som }> {

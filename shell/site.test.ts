@@ -31,6 +31,8 @@ test('o token que a página dá só vai nas imagens e nos sons dela, ao site exa
       'http://quorbel.test/app/api/anexos/1',
       'https://quorbel.test/apps/1',
       'https://quorbel.test/app/../outro',
+      'https://quorbel.test/app/..%2Foutro',
+      'https://quorbel.test/app/..%5coutro',
       'https://quorbel.test.outro.test/app/1',
       'https://quorbel.test@outro.test/app/1',
       'https://outro.test/?https://quorbel.test/app/1',

@@ -62,10 +62,13 @@ const DE_MIDIA: readonly OnBeforeSendHeadersListenerDetails['resourceType'][] = 
  */
 export function abrirSiteAsPaginas({ session: { webRequest }, site, paginas, pagina, token }: Opcoes): void {
   const raiz = new URL(`${site}/`);
-  /** O nome do site cabe no endereço de outro, e outra porta é outro servidor. */
+  /**
+   * O nome do site cabe no endereço de outro, e outra porta é outro servidor. Uma barra escrita em código o proxy desfaz
+   * antes de escolher a quem entregar: `/quorbel/..%2Fvizinho` é do vizinho.
+   */
   function ehDoSite(url: string): boolean {
     const { origin, pathname } = new URL(url.replace(/^ws/, 'http'));
-    return origin === raiz.origin && pathname.startsWith(raiz.pathname);
+    return origin === raiz.origin && pathname.startsWith(raiz.pathname) && !/%(2f|5c)/i.test(pathname);
   }
   type Pedido = Pick<OnBeforeSendHeadersListenerDetails, 'url' | 'initiatorOrigin' | 'frame'>;
   const ehNosso = ({ url, initiatorOrigin, frame }: Pedido): boolean =>

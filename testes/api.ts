@@ -1,4 +1,4 @@
-import type { DeFora } from '../server/montagem.ts';
+import type { DeFora } from '../server/servicos.ts';
 import { subirMontagem } from './montagem.ts';
 import { abrirSocket, type Cliente, criarPessoa, entrar } from './tempo-real.ts';
 

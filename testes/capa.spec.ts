@@ -80,6 +80,22 @@ test('o que vem depois dos números não sai do lugar quando eles chegam', async
   }
 });
 
+test('um site novo não se gaba de zeros, nem guarda lugar para quem ainda não doou', async ({ page }) => {
+  await responder(page, { downloads: 0, contasUltimos30Dias: 1, ultimas24h: [], semana: [] });
+  await page.goto(servidor.url);
+  await expect(page.getByText('1 nova em 30 dias')).toBeVisible();
+  await expect(page.getByText(/downloads? do app/)).toHaveCount(0);
+  const ninguem = page.getByText('Ninguém doou este mês ainda');
+  await expect(ninguem).toBeVisible();
+  const altura = async (classe: string) =>
+    (await page
+      .locator(classe)
+      .first()
+      .evaluate((parte) => parte.getBoundingClientRect().height)) ?? 0;
+  expect(await altura('.doacao-placar > ol')).toBeLessThan(160);
+  expect(await altura('.numero-online')).toBeLessThan(200);
+});
+
 test('sem instalador publicado, o caminho é o navegador', async ({ page }) => {
   await page.goto(servidor.url);
   const paraBaixar = page.locator('a[href^="baixar"], a[href="#baixar"]');

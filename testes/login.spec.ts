@@ -129,6 +129,7 @@ test('o formulário diz o que falta, na ordem, no campo que falta, sem nada sair
     page.getByLabel('Nome completo'),
     page.getByLabel('Data de nascimento'),
   ];
+  await expect(usuario).toBeFocused();
   const aceite = page.getByRole('checkbox');
   const passos: [() => Promise<unknown>, Locator, string | RegExp][] = [
     [async () => {}, usuario, 'Escolha um nome de usuário com pelo menos 3 caracteres.'],

@@ -1,5 +1,5 @@
 import { type Browser, expect, type Page } from '@playwright/test';
-import { abrirPessoa, criarSala, escrever, test } from './pessoas.ts';
+import { abrirPessoa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
 let servidor: ServidorDeTeste;
@@ -104,6 +104,29 @@ test('um arquivo vai escolhido, colado ou solto, espera pela mensagem na sala de
   await ana.getByLabel('Mensagem', { exact: true }).press('Enter');
   const [baixado] = await Promise.all([bia.waitForEvent('download'), bia.getByText('férias 2026.pdf').click()]);
   expect(baixado.suggestedFilename()).toBe('férias 2026.pdf');
+});
+
+test('a foto que o aparelho guardou de uma conta não se abre com a seguinte', async ({ browser }) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  await ana.request.post(`${servidor.url}/api/perfil/avatar`, {
+    headers: { 'X-Quorbel': '1', 'Content-Type': 'image/png' },
+    data: await foto(ana),
+  });
+  const { usuario } = await pedirComo<{ usuario: { id: string; avatar: string } }>(ana, 'GET', '/auth/eu');
+  const endereco = `${servidor.url}/api/avatares/${usuario.id}?v=${encodeURIComponent(usuario.avatar)}`;
+  /** Numa aba nova: a que já mostrou a imagem ainda a tem na memória. */
+  const largura = async () => {
+    const aba = await ana.context().newPage();
+    await aba.goto(`${servidor.url}/termos`);
+    return aba.evaluate(async (src) => {
+      const imagem = Object.assign(new Image(), { src });
+      await imagem.decode().catch(() => {});
+      return imagem.naturalWidth;
+    }, endereco);
+  };
+  expect(await largura()).toBe(800);
+  await pedirComo(ana, 'POST', '/auth/sair');
+  expect(await largura()).toBe(0);
 });
 
 test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {

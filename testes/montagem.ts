@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type DeFora, montar } from '../server/montagem.ts';
+import { montar } from '../server/montagem.ts';
+import type { DeFora } from '../server/servicos.ts';
 import { loadConfig } from '../shared/config.ts';
 
 /** O servidor inteiro neste processo, montado como o de verdade, com dados que somem no fim. */

@@ -29,7 +29,7 @@ test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que e
 
   await minha.getByRole('button', { name: '720p · 30 FPS' }).click();
   const qualidade = ana.getByRole('group', { name: 'Qualidade da transmissão' });
-  await qualidade.getByRole('button', { name: '60 FPS' }).click();
+  await qualidade.getByRole('radio', { name: '60 FPS' }).click();
   await expect(minha.getByRole('button', { name: '720p · 60 FPS' })).toHaveAttribute('aria-expanded', 'true');
   await ana.keyboard.press('Escape');
   await expect(qualidade).toHaveCount(0);
@@ -83,7 +83,7 @@ test('a qualidade de uma tela no ar também sobe, com a prévia à vista', async
   const linhas = () => ana.locator('#preview').evaluate((video: HTMLVideoElement) => video.videoHeight);
   await expect.poll(linhas).toBe(720);
   await ana.getByRole('button', { name: '720p · 30 FPS' }).click();
-  await ana.getByRole('button', { name: '1080p' }).click();
+  await ana.getByRole('radio', { name: '1080p' }).click();
   await expect.poll(linhas).toBe(900);
   await navegador.close();
 });
@@ -178,4 +178,24 @@ test('a tela que se escolhe tem lugar antes das câmeras, e a que não coube abr
   await ana.getByRole('button', { name: 'Início' }).dispatchEvent('click');
   await expect.poll(() => ana.evaluate(() => document.fullscreenElement)).toBeNull();
   for (const cliente of [...cameras, gil]) cliente.socket.close();
+});
+
+test('na gaveta de um celular, tocar em "AO VIVO" mostra a transmissão, e o Esc dali fecha a gaveta', async ({
+  browser,
+}) => {
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    antesDeAbrir: ([dona]) => porTelaDeProva(dona),
+  });
+  await entrarNaVoz(ana, bia);
+  await compartilharTela(ana);
+  await bia.setViewportSize({ width: 390, height: 844 });
+  const menu = bia.getByRole('button', { name: 'Menu', exact: true });
+  await menu.click();
+  const selo = bia.getByRole('button', { name: 'Ana está transmitindo — clique para assistir' });
+  await selo.press('Escape');
+  await expect(menu).toBeFocused();
+  await menu.click();
+  await selo.click();
+  await expect(bia.locator('.lateral')).toBeHidden();
+  await expect(bia.locator('.mural-item', { hasText: 'Ana' })).toBeInViewport();
 });

@@ -78,6 +78,59 @@ test('uma queda em que se escreve mais de uma página não deixa um buraco na co
   await linha.fechar();
 });
 
+test('quem lê acima do fim não sai do lugar, nem com a linha que volta, nem com a resposta que chega depois da cópia', async ({
+  browser,
+}) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'outro', tipo: 'texto' });
+  for (let n = 1; n <= 45; n++) await escrever(ana, `n${n}`);
+  await expect(bia.getByText('n45', { exact: true })).toBeInViewport();
+  const lida = bia.getByText('n12', { exact: true });
+  const recentes = bia.getByRole('button', { name: '↓ Ir para as mensagens mais recentes' });
+  const subir = async () => {
+    await bia.locator('#chat').evaluate((chat) => chat.scrollTo({ top: 150, behavior: 'instant' }));
+    await bia.waitForTimeout(200);
+    return (await lida.boundingBox())?.y;
+  };
+
+  const antes = await subir();
+  linha.derrubar();
+  for (let n = 46; n <= 100; n++) await escrever(ana, `n${n}`);
+  linha.levantar();
+  await expect(recentes).toBeVisible(VOLTA);
+  expect(Math.abs(((await lida.boundingBox())?.y ?? 0) - (antes ?? 0))).toBeLessThan(1);
+  await recentes.click();
+  await expect(bia.getByText('Novas mensagens')).toBeInViewport();
+  await expect(bia.getByText('n46', { exact: true })).toBeInViewport();
+
+  await bia.getByRole('button', { name: /^↓/ }).click();
+  await expect(bia.getByText('n100', { exact: true })).toBeInViewport();
+  const canal = (name: string) =>
+    bia.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: new RegExp(`^${name}`) });
+  await canal('outro').click();
+  await escrever(ana, 'enquanto isso');
+  let responder = () => {};
+  const demora = new Promise<void>((pronto) => {
+    responder = pronto;
+  });
+  await bia.route('**/mensagens?*', async (rota) => {
+    await demora;
+    await rota.continue();
+  });
+  await canal('geral').click();
+  const acima = bia.getByText('n70', { exact: true });
+  await expect(acima).toBeAttached();
+  await bia.locator('#chat').evaluate((chat) => chat.scrollTo({ top: 300, behavior: 'instant' }));
+  await bia.waitForTimeout(200);
+  const daCopia = (await acima.boundingBox())?.y;
+  responder();
+  await expect(bia.getByText('enquanto isso')).toBeAttached();
+  // A rolagem só para em pixels inteiros, e as mensagens não.
+  expect(Math.abs(((await acima.boundingBox())?.y ?? 0) - (daCopia ?? 0))).toBeLessThan(1);
+  await linha.fechar();
+});
+
 test('um reinício do Redis entre dois servidores não deixa um buraco na conversa (pede redis-server)', async ({
   browser,
 }) => {

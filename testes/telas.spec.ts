@@ -214,7 +214,7 @@ test('um nome de 24 letras largas cabe em toda tela de telefone', async ({ brows
   await page.keyboard.press('Escape');
   await page.goto(`${servidor.url}/app`);
   const naGaveta = async (id: string) => {
-    await page.getByRole('button', { name: 'Menu', exact: true }).tap();
+    await page.getByRole('button', { name: /^Menu/ }).tap();
     await page.locator(id).tap();
   };
   await naGaveta('.comunidade-atalho');
@@ -252,4 +252,41 @@ test('numa linha lenta, clicar de novo não abre a mesma tela duas vezes', async
     await ana.keyboard.press('Escape');
     await expect(ana.getByRole('dialog')).toHaveCount(0);
   }
+});
+
+test('o próprio nome não copia o código, um valor alto cabe no placar, e o nome da sala, na busca', async ({
+  browser,
+}) => {
+  const { ana } = await reunir(browser);
+  const { sala } = await pedirComo<{ sala: Sala }>(ana, 'POST', '/salas', { nome: 'Jogatina de sexta-feira da turma' });
+  const ranking = [{ posicao: 1, usuario: LARGO, nivel: 5, centavos: 1_500_000, anonimo: false }];
+  await ana.route('**/doadores/ranking?*', (rota) => rota.fulfill({ json: { ranking } }));
+  const telefone = await noTelefone(browser, ana);
+  await telefone.route('**/doadores/ranking?*', (rota) => rota.fulfill({ json: { ranking } }));
+  for (const page of [ana, telefone]) {
+    await page.goto(`${servidor.url}/app?sala=${sala.id}`);
+    const nome = page.locator('#eu-nome');
+    await expect(nome).toHaveText('Ana');
+    if (page === telefone) await page.getByRole('button', { name: 'Menu', exact: true }).tap();
+    await expect(nome).toBeInViewport({ ratio: 1 });
+    const tocado = await nome.evaluate((parte) => {
+      const { left, bottom } = parte.getBoundingClientRect();
+      return document.elementFromPoint(left + 4, bottom - 2)?.id;
+    });
+    expect(tocado).toBe('eu-nome');
+
+    await page.goto(`${servidor.url}/app?doar=1`);
+    const linha = page.locator('.doacao-placar-item');
+    await expect(linha).toContainText('15.000,00');
+    expect(await linha.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  }
+  await ana.goto(`${servidor.url}/app?sala=${sala.id}`);
+  await ana.getByRole('button', { name: /^Buscar/ }).click();
+  const onde = ana.getByRole('combobox', { name: 'Onde' });
+  const cabe = await onde.evaluate((lista) => {
+    const { width } = lista.getBoundingClientRect();
+    lista.style.width = 'max-content';
+    return width >= lista.getBoundingClientRect().width;
+  });
+  expect(cabe).toBe(true);
 });

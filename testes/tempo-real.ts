@@ -1,5 +1,5 @@
 import { io as ligarCliente, type Socket } from 'socket.io-client';
-import type { DeFora } from '../server/montagem.ts';
+import type { DeFora } from '../server/servicos.ts';
 import { Contas } from '../shared/contas/index.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import type { Mensagem } from '../shared/protocolo/registros.ts';

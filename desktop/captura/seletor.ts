@@ -8,7 +8,7 @@ import {
   salvar,
 } from '../../shared/client/transmissao/qualidade.ts';
 import { criarSeletorQualidade } from '../../shared/client/transmissao/seletor.ts';
-import { modal } from '../../shared/client/ui/index.ts';
+import { marcarUm, modal } from '../../shared/client/ui/index.ts';
 import type { AppComSom, DesktopStream } from '../ponte.ts';
 import { type Fonte, listarFontes, rotuloDeAudio } from './fontes.ts';
 import { criarEscolhaDeSomLinux } from './som-linux.ts';
@@ -48,16 +48,14 @@ function criarGrade(ponte: Partial<DesktopStream>, { aoMarcar, irAoVivo }: Opcoe
   const botoes = new Map(
     ABAS.map((aba) => [aba, botao(aba.nome, () => aba === aberta || abrir(aba), { class: 'aba' })]),
   );
+  const abas = el('nav', { class: 'abas', 'aria-label': 'O que transmitir' }, ...botoes.values());
   let aberta: Aba = ABAS[0];
   let vez = 0;
 
   function cartao(fonte: Fonte, telaCheia: boolean): HTMLElement {
     const { name, thumbnail, appIcon } = fonte;
     const marcar = () => {
-      for (const outro of grade.children) {
-        outro.classList.toggle('ativo', outro === este);
-        outro.ariaPressed = String(outro === este);
-      }
+      marcarUm(grade, este);
       aoMarcar(fonte);
     };
     const este = el(
@@ -66,7 +64,6 @@ function criarGrade(ponte: Partial<DesktopStream>, { aoMarcar, irAoVivo }: Opcoe
         type: 'button',
         class: 'escolha fonte',
         title: name,
-        'aria-pressed': 'false',
         onclick: marcar,
         ondblclick: irAoVivo,
       },
@@ -89,21 +86,20 @@ function criarGrade(ponte: Partial<DesktopStream>, { aoMarcar, irAoVivo }: Opcoe
     // Outra aba já está à vista.
     if (esta !== vez) return;
     const telaCheia = (ponte.procAudio?.fullscreenApps() ?? []).length > 0;
-    if (fontes.length > 0) grade.replaceChildren(...fontes.map((fonte) => cartao(fonte, telaCheia)));
-    else dizer(nenhuma);
+    if (fontes.length === 0) return dizer(nenhuma);
+    grade.replaceChildren(...fontes.map((fonte) => cartao(fonte, telaCheia)));
+    marcarUm(grade, null);
   }
   function abrir(aba: Aba): void {
     aberta = aba;
-    for (const [outra, alvo] of botoes) {
-      alvo.classList.toggle('ativa', outra === aba);
-      alvo.setAttribute('aria-current', String(outra === aba));
-    }
+    marcarUm(abas, botoes.get(aba));
+    grade.ariaLabel = aba.nome;
     dica.textContent = linux ? aba.dicaNoLinux : aba.dica;
     desenhar();
   }
 
   return {
-    partes: [el('nav', { class: 'abas', 'aria-label': 'O que transmitir' }, ...botoes.values()), grade, dica],
+    partes: [abas, grade, dica],
     abrir: () => abrir(ABAS[0]),
     desenhar,
   };

@@ -1,6 +1,6 @@
 import { interruptor } from '../../shared/client/ajustes/pecas.ts';
 import { el } from '../../shared/client/dom.ts';
-import { segmentos } from '../../shared/client/feedback/segmentos.ts';
+import { segmentos } from '../../shared/client/ui/index.ts';
 import { ATALHO_PADRAO } from '../../shared/regras/sobreposicao.ts';
 import type { PainelDoApp } from '../ajustes.ts';
 import { ouvirTeclas } from '../atalhos/gravar.ts';
@@ -11,13 +11,8 @@ const linha = (titulo: string, controle: HTMLElement): HTMLElement =>
   el('div', { class: 'ajuste' }, el('span', { class: 'ajuste-texto' }, el('b', {}, titulo)), controle);
 
 function escolha(titulo: string, campo: keyof typeof OPCOES, { atuais, mudar }: EscolhasDaSobreposicao): HTMLElement {
-  const { linha: faixa, marcar } = segmentos<string>(OPCOES[campo], (valor) => {
-    mudar({ [campo]: valor });
-    marcar(valor);
-  });
+  const { faixa, marcar } = segmentos<string>(titulo, OPCOES[campo], (valor) => mudar({ [campo]: valor }));
   marcar(atuais()[campo]);
-  faixa.role = 'group';
-  faixa.ariaLabel = titulo;
   return linha(titulo, faixa);
 }
 

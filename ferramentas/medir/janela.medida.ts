@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from '@playwright/test';
-import { COOKIE } from '../../server/rotas/sessao.ts';
+import { COOKIE } from '../../server/sessao.ts';
 import { abrir } from '../../shared/db/index.ts';
 import { NAVEGADOR_DA_MESA, porMesa } from '../../testes/mesa.ts';
 import { subirServidor } from '../../testes/servidor.ts';

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from '@playwright/test';
-import { COOKIE } from '../../server/rotas/sessao.ts';
+import { COOKIE } from '../../server/sessao.ts';
 import { Anexos } from '../../shared/anexos/index.ts';
 import { abrir } from '../../shared/db/index.ts';
 import { NAVEGADOR_DA_MESA, porMesa } from '../../testes/mesa.ts';

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
-import { COOKIE } from '../../server/rotas/sessao.ts';
+import { COOKIE } from '../../server/sessao.ts';
 import { abrirPessoa, pedirComo } from '../../testes/pessoas.ts';
 import { subirServidor } from '../../testes/servidor.ts';
 import { abrirSocket } from '../../testes/tempo-real.ts';

@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, BrowserContext, ViewportSize } from '@playwright/test';
-import { COOKIE } from '../../server/rotas/sessao.ts';
+import { COOKIE } from '../../server/sessao.ts';
 import { transacao } from '../../shared/db/banco.ts';
 import { abrir } from '../../shared/db/index.ts';
 import { semNovidades } from '../../testes/pessoas.ts';

@@ -42,7 +42,7 @@ function destino(): string {
   return `${BASE}/app`;
 }
 
-const mostrar = ligarLogin({
+const abrir = ligarLogin({
   api: quorbelApi,
   textos: TEXTOS,
   caminhos: CAMINHOS,
@@ -53,7 +53,7 @@ const mostrar = ligarLogin({
   },
   aoEntrar: () => location.assign(destino()),
 });
-for (const aba of ABAS) porId(`aba-${aba}`).addEventListener('click', () => mostrar(aba));
+for (const aba of ABAS) porId(`aba-${aba}`).addEventListener('click', () => abrir(aba));
 
 /** Quem já entrou não precisa do formulário; qualquer outra falha o deixa como está. */
 function comecar(): void {
@@ -62,8 +62,7 @@ function comecar(): void {
     .then((eu) => eu && location.replace(destino()))
     .catch(() => {});
   const modos = Object.keys(CAMINHOS) as Modo[];
-  mostrar(modos.find((modo) => location.pathname === CAMINHOS[modo]) ?? 'entrar');
-  porId('email').focus();
+  abrir(modos.find((modo) => location.pathname === CAMINHOS[modo]) ?? 'entrar');
 }
 
 comecar();

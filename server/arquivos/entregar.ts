@@ -36,6 +36,8 @@ export function entregar(
     ...(disposicao && { 'Content-Disposition': disposicao }),
   };
   for (const [nome, valor] of Object.entries(cabecalhos)) res.setHeader(nome, valor);
+  // O que o navegador guarda é de quem pediu: outra conta no mesmo aparelho pergunta de novo.
+  res.vary('Cookie, Authorization');
   return new Promise((pronto) => {
     res.sendFile(relative(raiz, caminho), { root: raiz, cacheControl: false, dotfiles: 'deny' }, (erro?: unknown) => {
       if (erro && res.headersSent) res.destroy();

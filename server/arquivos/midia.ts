@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { Response } from 'express';
 import type { Midia } from '../../shared/midia.ts';
-import { recusar } from '../rotas/resposta.ts';
+import { recusar } from '../resposta.ts';
 import { entregar } from './entregar.ts';
 
 /** Uma imagem guardada. O caminho dela é também a versão: pedida por ela, o navegador a guarda por um ano. */

@@ -5,8 +5,8 @@ import type { Request } from 'express';
 import { DISCO_CHEIO, type Lugar, MENOR_ARQUIVO } from '../../shared/arquivos.ts';
 import { type ArquivoLimpo, limparArquivo } from '../../shared/formatos/index.ts';
 import { type Log, mensagemDe } from '../../shared/log.ts';
-import type { Limites } from '../rotas/limites.ts';
-import { type Resposta, recusar } from '../rotas/resposta.ts';
+import type { Limites } from '../limites.ts';
+import { type Resposta, recusar } from '../resposta.ts';
 
 const ENVIO_PARADO_MS = 600_000;
 const ENVIOS_POR_PESSOA = 4;

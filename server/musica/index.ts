@@ -96,7 +96,7 @@ export class Musica {
     if (!lido || this.salas.ehDm(salaId)) return null;
     if (!this.salas.membros.temBotMusica(salaId)) {
       if (lido.nome !== 'play') return null;
-      return falha('O Bot de Música não está nesta sala. O dono ou um admin pode adicioná-lo em ⚙️ Opções da sala.');
+      return falha('O Bot de Música não está nesta sala. O dono ou um admin pode adicioná-lo no menu do nome da sala.');
     }
     if (this.sessoes.fechadas) return falha(PROBLEMA);
     const sessao = this.sessoes.da(salaId);

@@ -69,7 +69,7 @@ test('cada comando só vale onde e para quem pode', async () => {
   casa.entrar('s', 'davi');
   casa.salas.membros.definirBotMusica('s', 'dona', false);
   expect(await escrever('ana', '/help')).toBe(null);
-  expect(await escrever('ana', '/play x')).toMatch('adicioná-lo em ⚙️ Opções da sala.');
+  expect(await escrever('ana', '/play x')).toMatch('adicioná-lo no menu do nome da sala.');
   casa.salas.membros.definirBotMusica('s', 'dona', true);
 
   expect(await escrever('ana', '/np')).toBe('Não estou tocando nada agora.');

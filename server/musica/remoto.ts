@@ -6,7 +6,7 @@ import { type Lido, ler, numero, soTexto, texto } from '../../shared/protocolo/c
 import { cortar } from '../../shared/regras/texto.ts';
 import { umaLinha } from '../../shared/salas/texto.ts';
 import { BUSCA, consultaPermitida, enderecoDoVideo, MAX_DURACAO_S } from '../../shared/yt-dlp.ts';
-import { type Resposta, recusar } from '../rotas/resposta.ts';
+import { type Resposta, recusar } from '../resposta.ts';
 import type { Espaco } from './espaco.ts';
 import { CANCELADO, type DownloadDaFaixa, type Faixa, faixaDe, prometer } from './faixas.ts';
 import type { GanchosDoBot } from './ganchos.ts';

@@ -1,6 +1,6 @@
 import type { ConversaDireta } from '../../shared/protocolo/rotas.ts';
+import { criado, Resposta, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, Resposta, responder } from './resposta.ts';
 
 /** Amizades, bloqueios e conversas diretas. */
 export function ligarAmigos({ amigos, salas, quadro, ganchos, comPresenca }: Contexto): void {

@@ -7,8 +7,8 @@ import { mensagemDe } from '../../shared/log.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
 import { PARTE_MAX, recusarNoMeio } from '../arquivos/receber.ts';
+import { criado, type Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
 function nomeDoArquivo(req: Request): string {
   try {

@@ -1,6 +1,6 @@
 import { cortar } from '../../shared/regras/texto.ts';
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
 
 const JOGO_MAX = 64;
 const ARTISTA_MAX = 64;

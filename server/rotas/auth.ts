@@ -2,9 +2,9 @@ import type { Request, Response } from 'express';
 import { type Conta, EMAIL_MAX, emailValido, limparEmail, REDEFINICAO_MS } from '../../shared/contas/index.ts';
 import { emailRedefinirSenha, emailSenhaAlterada } from '../../shared/correio/index.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
+import { criado, recusar } from '../resposta.ts';
+import { darCookie, darProvas, provasDoCookie, tirarCookie } from '../sessao.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar } from './resposta.ts';
-import { darCookie, darProvas, provasDoCookie, tirarCookie } from './sessao.ts';
 
 const RESPOSTA_ESQUECI =
   'Se existir uma conta com esse e-mail, enviamos um link para criar uma senha nova. Confira também a caixa de spam.';

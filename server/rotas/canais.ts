@@ -1,7 +1,7 @@
 import { id } from '../../shared/protocolo/campos.ts';
 import type { LinhaDeCanal } from '../../shared/protocolo/registros.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Os canais e as categorias de uma sala. Cada mudança chega a cada membro como ele a pode ver. */
 export function ligarCanais(contexto: Contexto): void {

@@ -1,5 +1,5 @@
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Os cargos de uma sala, quem os tem, e os apelidos. */
 export function ligarCargos({ salas, cargos, quadro, avisarCargos, avisarMembro }: Contexto): void {

@@ -2,8 +2,8 @@ import { linhaExigida } from '../../shared/protocolo/campos.ts';
 import type { AvisoDaComunidade } from '../../shared/protocolo/comunidade.ts';
 import type { ResumoDaComunidade } from '../../shared/protocolo/rotas.ts';
 import { juntarPorChave } from '../juntar.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 const POUCAS_REACOES = 50;
 const INTERVALO_MS = 1000;

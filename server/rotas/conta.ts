@@ -4,9 +4,9 @@ import { transacao } from '../../shared/db/banco.ts';
 import * as fundador from '../../shared/fundador.ts';
 import { conferirDados } from '../../shared/regras/cadastro.ts';
 import { enviarJson } from '../arquivos/json.ts';
+import { recusar } from '../resposta.ts';
+import { tirarCookie } from '../sessao.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
-import { tirarCookie } from './sessao.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));

@@ -1,7 +1,7 @@
 import { numero } from '../../shared/protocolo/campos.ts';
 import type { AmigoConvidavel, PreviaDoConvite } from '../../shared/protocolo/rotas.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Chegar a uma sala: pelo link, ou pelo convite de um amigo. */
 export function ligarConvites(contexto: Contexto): void {

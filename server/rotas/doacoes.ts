@@ -6,8 +6,8 @@ import { mensagemDe } from '../../shared/log.ts';
 import { ler, texto } from '../../shared/protocolo/campos.ts';
 import type { DoacaoPedida, PixDaDoacao } from '../../shared/protocolo/rotas.ts';
 import { NIVEIS_DOADOR } from '../../shared/regras/doadores.ts';
+import { criado, type Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, type Resposta, recusar, responder } from './resposta.ts';
 
 const NAO_CONFERI = 'Não consegui conferir o pagamento agora. Tente de novo daqui a pouco.';
 const NO_ENDERECO = { 'data.id': texto, type: texto, topic: texto, id: texto };

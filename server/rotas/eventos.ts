@@ -1,5 +1,5 @@
+import { responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { responder } from './resposta.ts';
 
 /** O evento da temporada, para quem participa dele e para quem o planeja. */
 export function ligarEventos({ eventos, quadro, ganchos, log, publico }: Contexto): void {

@@ -1,7 +1,7 @@
 import * as fundador from '../../shared/fundador.ts';
 import { linhaExigida } from '../../shared/protocolo/campos.ts';
+import { criado, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, responder } from './resposta.ts';
 
 /** Qualquer pessoa manda um feedback; só quem fundou o lugar os lê. */
 export function ligarFeedbacks({ feedbacks, contas, quadro, limites, ganchos, log, publico }: Contexto): void {

@@ -4,8 +4,8 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** As figurinhas de uma sala: quem a cuida põe e tira, todos os membros usam. */
 export function ligarFigurinhas({

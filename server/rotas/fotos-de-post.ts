@@ -6,8 +6,8 @@ import { linhaExigida } from '../../shared/protocolo/campos.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { PIXELS_MAX } from '../../shared/regras/imagens.ts';
 import { PARTE_MAX, recusarNoMeio } from '../arquivos/receber.ts';
+import { type Resposta, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { type Resposta, responder } from './resposta.ts';
 
 const SEM_PUBLICACAO = 'Publicação não encontrada.';
 

@@ -1,8 +1,8 @@
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
+import { type Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
-import { type Resposta, recusar, responder } from './resposta.ts';
 
 /** As imagens que valem por uma pessoa ou por uma sala. */
 export function ligarImagens(contexto: Contexto): void {

@@ -1,4 +1,5 @@
 import type { Request, Router } from 'express';
+import { nomeDoCookie, tokenDaRequisicao } from '../sessao.ts';
 import { ligarAmigos } from './amigos.ts';
 import { ligarAnexos } from './anexos.ts';
 import { ligarAtividades } from './atividades.ts';
@@ -25,7 +26,6 @@ import { ligarPrevias } from './previas.ts';
 import { ligarPush } from './push.ts';
 import { ligarSalas } from './salas.ts';
 import { ligarSalasAbertas } from './salas-abertas.ts';
-import { nomeDoCookie, tokenDaRequisicao } from './sessao.ts';
 import { ligarSons } from './sons.ts';
 import { ligarSteam } from './steam.ts';
 

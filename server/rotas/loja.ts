@@ -3,8 +3,8 @@ import { porExtenso } from '../../shared/arquivos.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { PARTE_MAX } from '../arquivos/receber.ts';
+import { type Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { type Resposta, recusar, responder } from './resposta.ts';
 
 const ARQUIVO = /^[\w-]+\.(webp|png|jpg|gif)$/;
 

@@ -1,8 +1,8 @@
 import type { DestinoDeEncaminhamento, TrechoDaConversa } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
+import { BUSCAS } from '../limites.ts';
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { BUSCAS } from './limites.ts';
-import { recusar } from './resposta.ts';
 
 const BUSCA_MAX = 200;
 

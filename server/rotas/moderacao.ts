@@ -1,8 +1,8 @@
 import { MOTIVOS } from '../../shared/comunidade/index.ts';
 import * as fundador from '../../shared/fundador.ts';
 import { linhaExigida } from '../../shared/protocolo/campos.ts';
+import { criado, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, responder } from './resposta.ts';
 
 /** Denunciar, para todos; decidir, só para quem modera. */
 export function ligarModeracao({ comunidade, midia, quadro, limites, ganchos, log, entregarMidia }: Contexto): void {

@@ -1,6 +1,6 @@
 import { PARTE_MAX } from '../arquivos/receber.ts';
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
 
 /** O som que o aplicativo de alguém baixa para o bot de música, em partes. */
 export function ligarMusica({ quadro: { daConta }, recebimento, musica }: Contexto): void {

@@ -1,7 +1,7 @@
 import { type Conta, STATUS } from '../../shared/contas/index.ts';
 import type { Resultado } from '../../shared/protocolo/resultado.ts';
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
 
 /** O que cada pessoa muda no próprio perfil. */
 export function ligarPerfil({ quadro: { daConta }, contas, log, ganchos, publico }: Contexto): void {

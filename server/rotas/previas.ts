@@ -1,5 +1,5 @@
+import { recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { recusar } from './resposta.ts';
 
 const ENDERECO_MAX = 2048;
 

@@ -1,5 +1,5 @@
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** O navegador que quer ser avisado com todas as páginas fechadas. */
 export function ligarPush({ push, quadro }: Contexto): void {

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { rotas } from '../../shared/protocolo/rotas.ts';
 import { subirApi } from '../../testes/api.ts';
+import { criado, recusar } from '../resposta.ts';
 import type { Quadro } from './quadro.ts';
-import { criado, recusar } from './resposta.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 beforeAll(async () => {
@@ -28,6 +28,16 @@ test('o corpo de quem não entrou só se lê até onde vai um formulário', asyn
     return (await fetch(`${api.url}/api/auth/entrar`, { method: 'POST', headers, body })).status;
   };
   expect([await enviar(5000), await enviar(50_000), await enviar(50_000, `Bearer ${token}`)]).toEqual([401, 500, 401]);
+});
+
+test('a imagem de um link, cujo endereço qualquer um escolhe, não gasta nada de quem a vê', async () => {
+  const { pedir } = api.pessoa('ana');
+  const comoImagem = { 'sec-fetch-dest': 'image' };
+  for (let vez = 0; vez < 4; vez++) {
+    expect((await pedir('GET', '/conta/dados', undefined, comoImagem)).status).toBe(403);
+  }
+  expect((await pedir('GET', '/conta/dados')).status).toBe(200);
+  expect((await pedir('GET', '/avatares/ninguem', undefined, comoImagem)).corpo.erro).toBe('Sem imagem.');
 });
 
 test('uma rota só responde o que o contrato diz', () => {

@@ -8,9 +8,9 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/protocolo/rotas.ts';
 import type { Salas } from '../../shared/salas/index.ts';
 import { donoDoEndereco } from '../endereco.ts';
-import type { Limites } from './limites.ts';
-import { Resposta, recusar } from './resposta.ts';
-import { tokenDaRequisicao } from './sessao.ts';
+import type { Limites } from '../limites.ts';
+import { Resposta, recusar } from '../resposta.ts';
+import { tokenDaRequisicao } from '../sessao.ts';
 
 type Metodo = 'get' | 'post' | 'patch' | 'delete';
 type Promessa<T> = T | Promise<T>;
@@ -66,6 +66,9 @@ type Sobra<Dado, Corpo> =
       : Exclude<keyof Dado & string, Corpo extends unknown ? keyof Corpo : never>;
 /** TypeScript deixaria passar um campo a mais; aqui o erro diz o nome dele, no lugar do caminho. */
 type SemSobra<C, Campo extends string> = [Campo] extends [never] ? C : `fora do contrato: ${Campo}`;
+
+/** Quem manda um link escolhe o endereço da imagem dele, e o pedido leva a sessão de quem lê a conversa. */
+const PEDE_MIDIA = /^(image|video|audio)$/;
 
 /** Os poucos caminhos que uma conta sem os dados cadastrais ainda usa. */
 const LIVRES_SEM_CADASTRO = new Set(['/auth/eu', '/conta/cadastro', '/conta/dados', '/conta']);
@@ -178,8 +181,9 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
       caminho: SemSobra<C, Sobra<Awaited<Dado>, RespostaDaRota<Rota<M, C>>>>,
       contar: (pedido: Pedido<Rota<M, C>> & Junta) => Dado,
     ): void => {
-      const { campos } = rotas[`${metodo.toUpperCase()} ${caminho}` as Rota<M, C>];
+      const { campos, midia } = rotas[`${metodo.toUpperCase()} ${caminho}` as Rota<M, C>];
       router[metodo](caminho, async (req: Request, res: Response) => {
+        if (!midia && PEDE_MIDIA.test(req.get('sec-fetch-dest') ?? '')) return responder(res, semMarca());
         const posteriores: (() => unknown)[] = [];
         const pedido = {
           dados: ler(campos, metodo === 'get' ? req.query : req.body) as PedidoDaRota<Rota<M, C>>,

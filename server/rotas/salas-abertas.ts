@@ -1,5 +1,5 @@
+import { responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { responder } from './resposta.ts';
 
 /** As salas que aceitam quem quiser entrar, sem convite. */
 export function ligarSalasAbertas(contexto: Contexto): void {

@@ -2,8 +2,8 @@ import * as bot from '../../shared/bot-musica.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import type { DetalheDaSala, SalaNaTrilha, VozDasSalas } from '../../shared/protocolo/rotas.ts';
 import { criarFolego } from '../../shared/vez.ts';
+import { criado, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
-import { criado, responder } from './resposta.ts';
 
 /** As salas de quem pergunta, e tudo o que a tela de uma delas precisa. */
 export function ligarSalas(contexto: Contexto): void {

@@ -4,9 +4,9 @@ import { tem } from '../../shared/regras/permissoes.ts';
 import { LIMITES, Sons } from '../../shared/sons.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
+import { criado, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
-import { criado, recusar, responder } from './resposta.ts';
 
 /** Os sons de uma sala, que quem a cuida põe e tira, e o som com que um doador entra na voz. */
 export function ligarSons(contexto: Contexto): void {

@@ -1,9 +1,9 @@
 import type { Conta } from '../../shared/contas/index.ts';
 import { mensagemDe } from '../../shared/log.ts';
 import { linhaExigida } from '../../shared/protocolo/campos.ts';
+import { type Resposta, recusar } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
-import { type Resposta, recusar } from './resposta.ts';
 
 /** A conta da Steam de cada pessoa, e o que ela deixa ver a quem convive com ela. */
 export function ligarSteam({

@@ -6,7 +6,7 @@ import { texto } from '../../shared/protocolo/campos.ts';
 import { contarNoLog } from '../juntar.ts';
 import { podeUsarCookie } from '../origem.ts';
 import { cadastroIncompleto } from '../rotas/quadro.ts';
-import { tokenDoCookie } from '../rotas/sessao.ts';
+import { tokenDoCookie } from '../sessao.ts';
 import type { Base } from './contexto.ts';
 import type { OpcoesDoTempoReal } from './opcoes.ts';
 

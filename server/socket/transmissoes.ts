@@ -78,10 +78,9 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
   function religar(transmissao: TransmissaoViva, socketEspectador: string, quem?: PessoaConectada): void {
     const { id, hostSocket } = transmissao;
     if (!hostSocket) return;
-    const usuarioId = transmissao.espectadores.get(socketEspectador) ?? '';
     aConexao(socketEspectador).emit('stream:host-voltou', { id, hostSocket });
     const usuario = quem && { usuario: espectador(quem) };
-    aConexao(hostSocket).emit('stream:espectador-entrou', { id, socketEspectador, usuarioId, ...usuario });
+    aConexao(hostSocket).emit('stream:espectador-entrou', { id, socketEspectador, ...usuario });
   }
 
   /** Quem assistia antes da troca de versão volta a assistir quando volta ao canal. */
@@ -183,7 +182,7 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
     if (!assistida.ok) return assistida;
     const { transmissao } = assistida;
     const hostSocket = transmissao.hostSocket ?? '';
-    const aviso = { id, socketEspectador: conexao.id, usuarioId: conta.id, usuario: espectador(conta) };
+    const aviso = { id, socketEspectador: conexao.id, usuario: espectador(conta) };
     aConexao(hostSocket).emit('stream:espectador-entrou', aviso);
     avisarMudanca(transmissao);
     return { ok: true, transmissao: transmissoes.publica(transmissao), hostSocket };

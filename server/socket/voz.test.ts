@@ -222,9 +222,7 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(retomada).toMatchObject({ ok: true, transmissao: { id: transmissao, espectadores: 1 } });
   expect(JSON.stringify(retomada)).not.toContain(token);
   expect(await ana.ouviuDe('stream:host-voltou')).toEqual([{ id: transmissao, hostSocket: volta.id }]);
-  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([
-    { id: transmissao, socketEspectador: ana.id, usuarioId: 'ana' },
-  ]);
+  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
   // Retomar é também abrir a sala.
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 

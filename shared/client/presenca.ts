@@ -55,27 +55,3 @@ export function bolinha(status: string | null | undefined): HTMLElement {
   pintar(ponto, status);
   return ponto;
 }
-
-export function criarSeletor({
-  atual,
-  aoEscolher,
-}: {
-  atual: StatusEscolhido;
-  aoEscolher: (status: StatusEscolhido) => void;
-}): HTMLElement {
-  const opcoes = STATUS.map(({ id, nome, descricao }) =>
-    el(
-      'button',
-      {
-        type: 'button',
-        class: id === atual ? 'status-opcao ativa' : 'status-opcao',
-        'aria-pressed': String(id === atual),
-        onclick: () => aoEscolher(id),
-      },
-      el('span', { class: `status st-${id}`, 'aria-hidden': 'true' }),
-      el('b', {}, nome),
-      el('small', {}, descricao),
-    ),
-  );
-  return el('div', { class: 'status-menu' }, ...opcoes);
-}

@@ -7,7 +7,7 @@ function quemReagiu({ emoji, usuarios }: GrupoDeReacao, eu: string | null): stri
   const nomes = usuarios.map(({ id, usuario }) => (id === eu ? 'você' : usuario));
   const resto = nomes.length - NOMES_NA_REACAO;
   const lista = nomes.slice(0, NOMES_NA_REACAO).join(', ') + (resto > 0 ? ` e mais ${resto}` : '');
-  return `${lista} reagiu com ${emoji}`;
+  return `${lista} ${nomes.length > 1 ? 'reagiram' : 'reagiu'} com ${emoji}`;
 }
 
 /** Um botão para cada emoji com que alguém reagiu: ele põe a reação da pessoa, ou a tira. */

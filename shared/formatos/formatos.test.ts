@@ -157,3 +157,11 @@ test('um arquivo feito para o servidor saltar de um lado ao outro dele não acab
   writeFileSync(temporario, latim(FOTO_HEIC, indice(...saltos), 'x'.repeat(1_000_000)));
   expect(await limparArquivo(temporario)).toMatchObject({ pixels: Number.POSITIVE_INFINITY });
 });
+
+test('uma foto que passaria milhares de vezes pelos próprios pontos é grande demais', () => {
+  const passadas = (quantas: number) => jpeg(300, 200, segmento(0xda, '\x01\x01\0\0\x3f\0....').repeat(quantas));
+  expect([20, 2000].map((quantas) => limparConteudo(passadas(quantas)).pixels)).toEqual([
+    60_000,
+    Number.POSITIVE_INFINITY,
+  ]);
+});

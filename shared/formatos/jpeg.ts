@@ -1,9 +1,15 @@
 import { soOrientacao } from './exif.ts';
-import type { Medidas } from './medidas.ts';
+import { type Medidas, SEM_FIM } from './medidas.ts';
 import { apagar, type Percurso } from './percurso.ts';
 
 const FIM_DA_IMAGEM = 0xd9;
 const EXIF = 0xe1;
+const PASSADA = 0xda;
+/**
+ * Uma foto que aparece aos poucos passa umas dez vezes pelos pontos dela. Uma feita para isso passa vinte mil, em 700 KB, e
+ * ocupa o processador de quem a vê por meio minuto.
+ */
+const PASSADAS_MAX = 100;
 /** As anotações que mudam como a imagem se mostra, pelo nome com que começam. */
 const FICAM = new Map([
   [0xe0, 'JFIF\0'],
@@ -32,6 +38,7 @@ function* proximaMarca(de: number): Percurso<{ marca: number; em: number } | nul
 
 export function* limparJpeg(): Percurso<Medidas> {
   let pixels = 0;
+  let passadas = 0;
   let fim = 0;
   for (;;) {
     const achada = yield* proximaMarca(fim);
@@ -42,6 +49,7 @@ export function* limparJpeg(): Percurso<Medidas> {
       yield* apagar(em);
       return { pixels, mexe: false };
     }
+    if (marca === PASSADA && ++passadas > PASSADAS_MAX) return SEM_FIM;
     const minimo = 2 + 'ICC_PROFILE\0'.length;
     const bytes = yield { de: em, minimo };
     if (bytes.length < minimo) return { pixels, mexe: false };

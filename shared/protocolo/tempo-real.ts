@@ -212,8 +212,6 @@ export interface Anuncios {
   'stream:espectador-entrou': {
     id: string;
     socketEspectador: string;
-    /** Uma página aberta desde a versão anterior separa os espectadores por ela. */
-    usuarioId: string;
     /** Só de quem acaba de chegar: quem já assistia antes de uma queda não é anunciado. */
     usuario?: { id: string; usuario: string; cor: string };
   };

@@ -2,6 +2,7 @@ import type { Cargo } from '../../protocolo/registros.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
+import { marcarUm } from '../ui/index.ts';
 import { criarCargo, excluirCargo } from './acoes-de-cargo.ts';
 import { type Aba, CAMPOS, dadosDe, type Edicao, juntar, so } from './edicao.ts';
 import { abaExibicao } from './exibicao.ts';
@@ -56,15 +57,15 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
     // O editor do cargo novo tem o mesmo botão no mesmo lugar: um clique duplo criaria dois.
     const aoCriar = ({ detail }: MouseEvent) => detail > 1 || segurar() || criarCargo(tela);
     const criar = botaoDeIcone('Criar cargo', ICONES.novo, aoCriar, { 'data-id': 'criar' });
-    const linhas = detalhe().cargos.map((outro) => {
+    const { cargos } = detalhe();
+    const linhas = cargos.map((outro) => {
       const este = outro.id === id;
       return el(
         'button',
         {
           type: 'button',
-          class: este ? 'linha ativa' : 'linha',
+          class: 'linha',
           'data-id': outro.id,
-          'aria-current': este && 'true',
           onclick: () => este || irPara('cargos', outro.id),
         },
         ponto(este ? escrito.cor : outro.cor),
@@ -72,6 +73,7 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
       );
     });
     refazer(coluna, [el('div', {}, voltar, direitos().posso('gerenciar_cargos') && criar), ...linhas]);
+    marcarUm(coluna, linhas[cargos.findIndex((outro) => outro.id === id)]);
   }
 
   let aba = 0;
@@ -80,12 +82,12 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
     const quantos = detalhe().membros.filter(({ cargos }) => cargos.includes(id)).length;
     const botoes = ABAS.map(({ nome }, qual) =>
       botao(nome === 'Membros' ? `Membros (${quantos})` : nome, () => abrirAba(qual), {
-        class: qual === aba ? 'aba ativa' : 'aba',
+        class: 'aba',
         'data-id': nome,
-        'aria-current': qual === aba && 'true',
       }),
     );
     refazer(abas, botoes);
+    marcarUm(abas, botoes[aba]);
   }
   function abrirAba(qual: number): void {
     aba = qual;

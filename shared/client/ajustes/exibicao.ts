@@ -1,6 +1,6 @@
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
-import { campoTexto } from '../ui/index.ts';
+import { campoTexto, marcarUm } from '../ui/index.ts';
 import type { Aba } from './edicao.ts';
 import { interruptor } from './pecas.ts';
 
@@ -41,26 +41,18 @@ export const abaExibicao: Aba = (area, { escrito, mudar, pode }) => {
     'Quem tem este cargo aparece num grupo próprio na lista de membros, quando está online.',
     (ligado) => mudar({ separar: ligado }),
   );
+  const grade = el('div', { class: 'cores-grade' }, ...prontas.map(({ botao }) => botao));
+  const cores = el('div', { class: 'cores', 'aria-label': 'Cor do cargo' }, semCor, livre, grade);
   area.append(
     campo,
     el('hr', { class: 'divisa' }),
     el('b', {}, 'Cor do cargo'),
     el('p', { class: 'dica' }, 'Os membros usam a cor do cargo mais alto que tiverem.'),
-    el(
-      'div',
-      { class: 'cores' },
-      semCor,
-      livre,
-      el('div', { class: 'cores-grade' }, ...prontas.map(({ botao }) => botao)),
-    ),
+    cores,
     el('hr', { class: 'divisa' }),
     linhaSeparar,
   );
 
-  function marcar(botao: HTMLButtonElement, marcado: boolean): void {
-    botao.ariaPressed = String(marcado);
-    botao.replaceChildren(...(marcado ? [icone(ICONES.check)] : []));
-  }
   /** Só muda o que está diferente: o campo em que se escreve e o seletor aberto ficam como estão. */
   function acompanhar(): void {
     const { nome, cor, separar: separado } = escrito();
@@ -70,11 +62,14 @@ export const abaExibicao: Aba = (area, { escrito, mudar, pode }) => {
     livre.style.setProperty('--cor', outraCor ? cor : COR_INICIAL);
     livre.querySelector('svg')?.remove();
     livre.prepend(icone(outraCor ? ICONES.check : ICONES.editar));
-    marcar(semCor, cor === null);
-    for (const pronta of prontas) marcar(pronta.botao, pronta.cor === cor);
     separar.checked = separado;
     for (const controle of [input, semCor, seletor, separar, ...prontas.map(({ botao }) => botao)]) {
       controle.disabled = !pode();
+    }
+    const escolhida = cor === null ? semCor : prontas.find((pronta) => pronta.cor === cor)?.botao;
+    marcarUm(cores, escolhida);
+    for (const botao of cores.querySelectorAll('button')) {
+      botao.replaceChildren(...(botao === escolhida ? [icone(ICONES.check)] : []));
     }
   }
   acompanhar();

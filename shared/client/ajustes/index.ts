@@ -3,7 +3,7 @@ import { botao, botaoDeIcone } from '../botoes.ts';
 import { el, refazer } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abrirCamada } from '../ui/index.ts';
+import { abrirCamada, marcarUm } from '../ui/index.ts';
 import { secaoCargos } from './cargos.ts';
 import { secaoConvites } from './convites.ts';
 import { direitosNa } from './direitos.ts';
@@ -117,14 +117,9 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
 
   function desenharNav(): void {
     const { sala } = detalhe();
-    const botoes = Object.entries(SECOES).map(([id, { nome }]) => {
-      const ativa = id === atual;
-      return botao(nome, () => irPara(id as NomeDaSecao), {
-        class: ativa ? 'linha ativa' : 'linha',
-        'data-id': id,
-        'aria-current': ativa && 'true',
-      });
-    });
+    const botoes = Object.entries(SECOES).map(([id, { nome }]) =>
+      botao(nome, () => irPara(id as NomeDaSecao), { class: 'linha', 'data-id': id }),
+    );
     const [despedida, despedir, desenho] = direitos().souDono
       ? ['Excluir sala', excluir, ICONES.lixeira]
       : ['Sair da sala', sair, ICONES.sair];
@@ -133,6 +128,7 @@ export function abrirAjustes(nucleo: Nucleo, { sair, excluir }: { sair: Despedid
       'data-id': 'despedida',
     });
     refazer(nav, [el('h2', {}, sala.nome), ...botoes, el('hr'), ultimo]);
+    marcarUm(nav, botoes[Object.keys(SECOES).indexOf(atual)]);
   }
 
   const tela: Tela = {

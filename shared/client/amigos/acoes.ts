@@ -1,12 +1,16 @@
 import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { confirmar } from '../ui/index.ts';
-import type { Listas } from './listas.ts';
 
 type Alguem = Pick<PessoaPublica, 'id' | 'usuario'>;
 
+interface Opcoes {
+  /** Acaba quando as listas mostram o que mudou. */
+  amizadesEmDia: () => Promise<unknown>;
+}
+
 /** O que se faz com uma amizade, e com quem incomoda. */
-export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Pick<Listas, 'amizadesEmDia'>) {
+export function criarAcoes({ pedir, tentar, aviso }: Nucleo, { amizadesEmDia }: Opcoes) {
   /** Até a lista mostrar a mudança, um segundo clique pediria o que já foi feito. */
   const esperando = new Set<string>();
 

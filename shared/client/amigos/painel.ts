@@ -5,7 +5,7 @@ import { ICONES, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { ate } from '../por-ler.ts';
-import { busca, entrar } from '../ui/index.ts';
+import { busca, entrar, marcarUm } from '../ui/index.ts';
 import { formularioDeAmizade } from './adicionar.ts';
 import { guardadas } from './guardadas.ts';
 import { criarLinha, type OpcoesDaLinha, type PessoaNaLista } from './linha.ts';
@@ -105,6 +105,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
     ),
   );
   botoes.get('pendente')?.append(contador);
+  const abas = el('nav', { class: 'abas', 'aria-label': 'Amigos' }, ...botoes.values());
   const corpo = el('div', { class: 'amigos-corpo', tabindex: -1 });
   const titulo = el('h2', { class: 'grupo' });
   const lista = el('div', { class: 'lista-pessoas', role: 'list' });
@@ -117,7 +118,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
       casca.botaoDaGaveta('lateral'),
       el('span', { class: 'canal-simbolo', 'aria-hidden': 'true' }, icone(ICONES.amigos)),
       el('h1', {}, 'Amigos'),
-      el('nav', { class: 'abas', 'aria-label': 'Amigos' }, ...botoes.values()),
+      abas,
     ),
     corpo,
   );
@@ -178,10 +179,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
     const pedidos = estado.amizades?.recebidos.length ?? 0;
     contador.hidden = pedidos === 0;
     contador.textContent = ate(99, pedidos);
-    for (const [nome, botao] of botoes) {
-      botao.classList.toggle('ativa', nome === aba);
-      botao.ariaCurrent = nome === aba ? 'true' : null;
-    }
+    marcarUm(abas, botoes.get(aba));
   }
 
   function desenhar(): void {

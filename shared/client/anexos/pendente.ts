@@ -115,7 +115,7 @@ export function criarAnexoPendente(
       // Uma imagem colada sem querer jogaria fora um envio de meia hora.
       else if (atual) aviso('Um arquivo por vez: envie ou remova antes o que já está aqui.', true);
       else {
-        if (arquivos.length > 1) aviso('Um arquivo por vez — enviei o primeiro.');
+        if (arquivos.length > 1) aviso('Um arquivo por vez — fiquei com o primeiro.');
         const pendente = criarPendente(salaId, canalId, primeiro);
         por(pendente);
         pendente.subir();

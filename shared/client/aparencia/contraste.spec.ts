@@ -35,3 +35,42 @@ test('com as cores do sistema, o que está ligado, escolhido ou em foco não se 
     expect.soft(um.equals(outro), nome).toBe(false);
   }
 });
+
+test('em todo tema se lê a opção escolhida, o perigo e o texto miúdo, também com o ponteiro em cima', async ({
+  page,
+}) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await abrirBancada(
+    page,
+    `import { pintarTema } from './shared/client/aparencia/tema.ts';
+     import { ANIMADOS, contraste, TEMAS } from './shared/client/aparencia/temas.ts';
+     const pincel = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+     // As cores postas uma sobre a outra, como se veem.
+     const vista = (cores) => {
+       for (const cor of cores) {
+         pincel.fillStyle = cor;
+         pincel.fillRect(0, 0, 1, 1);
+       }
+       const canais = [...pincel.getImageData(0, 0, 1, 1).data].slice(0, 3);
+       return '#' + canais.map((canal) => canal.toString(16).padStart(2, '0')).join('');
+     };
+     window.ilegiveis = (seletor) => [...TEMAS, ...ANIMADOS].flatMap((tema) => {
+       pintarTema({ ...tema, intensidade: 'forte' });
+       const parte = document.querySelector(seletor);
+       const fundos = [];
+       for (let um = parte; um; um = um.parentElement) fundos.unshift(getComputedStyle(um).backgroundColor);
+       const medido = contraste(vista(fundos), vista([...fundos, getComputedStyle(parte).color]));
+       return medido < 4.5 ? [tema.nome + ' ' + medido.toFixed(1)] : [];
+     });`,
+    {
+      corpo: `<div style="padding: 40px; background: var(--superficie-2)">
+        <div class="segmentos"><button class="ativo">Este mês</button><button>Sempre</button></div>
+        <button class="btn btn-perigo">Excluir</button>
+        <div class="pessoa"><small>Online</small></div></div>`,
+    },
+  );
+  for (const seletor of ['.segmentos > .ativo', '.btn-perigo', '.pessoa > small']) {
+    await page.locator(seletor).hover();
+    expect.soft(await page.evaluate(`ilegiveis('${seletor}')`), seletor).toEqual([]);
+  }
+});

@@ -1,6 +1,6 @@
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
+import { marcarUm, modal, segmentos } from '../ui/index.ts';
 import { aplicarTema, definirTema, nomeDoTema, pintarTema, temaEscolhido } from './tema.ts';
 import {
   ANIMADOS,
@@ -27,11 +27,6 @@ function trocar(pintar: () => void): void {
 }
 
 const tracos = (quantos: number) => el('span', {}, ...Array.from({ length: quantos }, () => el('i')));
-
-function marcar(botao: HTMLElement, sim: boolean): void {
-  botao.classList.toggle('ativo', sim);
-  botao.ariaChecked = String(sim);
-}
 
 /** Escolher a cor do aplicativo, com ele mesmo de prévia. Fechar sem salvar traz a de antes. */
 export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'aviso'>, doar: () => void): void {
@@ -60,7 +55,6 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
       {
         type: 'button',
         class: 'escolha',
-        role: 'radio',
         title: nome,
         onclick() {
           escolher({ id, cor: corDeAgora() });
@@ -74,37 +68,38 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
     return {
       botao,
       repintar(): void {
-        marcar(botao, id === escolha.id);
         const valores = propriedadesDe({ id, cor: corDeAgora(), intensidade: escolha.intensidade });
         for (const [propriedade, valor] of Object.entries(valores)) miniatura.style.setProperty(propriedade, valor);
       },
     };
   }
-  const simples = [...TEMAS, { id: LIVRE, nome: 'Personalizado', cor: '' }].map(opcaoDe);
-  const animados = ANIMADOS.map(opcaoDe);
-  const intensidades = INTENSIDADES.map(({ id, nome }) => ({
-    id,
-    botao: el(
-      'button',
-      { type: 'button', role: 'radio', onclick: () => escolher({ ...escolha, intensidade: id }) },
-      nome,
-    ),
-  }));
-  const fundo = el(
-    'div',
-    { class: 'segmentos', role: 'radiogroup', 'aria-label': 'Intensidade do fundo' },
-    ...intensidades.map(({ botao }) => botao),
+  function gradeDe(nome: string, temas: readonly Tema[], ...mais: Node[]) {
+    const opcoes = temas.map(opcaoDe);
+    const grade = el('div', { class: 'escolhas', 'aria-label': nome }, ...opcoes.map(({ botao }) => botao), ...mais);
+    return {
+      grade,
+      repintar(): void {
+        for (const opcao of opcoes) opcao.repintar();
+        marcarUm(grade, opcoes[temas.findIndex(({ id }) => id === escolha.id)]?.botao);
+      },
+    };
+  }
+  const simples = gradeDe('Tema', [...TEMAS, { id: LIVRE, nome: 'Personalizado', cor: '' }], paleta);
+  const animados = gradeDe('Temas animados', ANIMADOS);
+  const fundo = segmentos(
+    'Intensidade do fundo',
+    INTENSIDADES.map(({ id, nome }) => [id, nome] as const),
+    (intensidade) => escolher({ ...escolha, intensidade }),
   );
 
   function repintar(): void {
-    for (const opcao of [...simples, ...animados]) opcao.repintar();
+    simples.repintar();
+    animados.repintar();
     // O tema padrão não tinge nada.
     const semTinta = escolha.id === TEMA_PADRAO.id;
-    fundo.classList.toggle('desligada', semTinta);
-    for (const { id, botao } of intensidades) {
-      marcar(botao, id === escolha.intensidade);
-      botao.disabled = semTinta;
-    }
+    fundo.faixa.classList.toggle('desligada', semTinta);
+    for (const botao of fundo.faixa.querySelectorAll('button')) botao.disabled = semTinta;
+    fundo.marcar(escolha.intensidade);
   }
   function escolher(nova: Pick<EscolhaDeTema, 'id' | 'cor'> & { intensidade?: IdDeIntensidade }): void {
     escolha = { ...escolha, ...nova };
@@ -123,13 +118,6 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
     aviso(`Tema ${nomeDoTema()} aplicado.`);
   }
 
-  const grade = (nome: string, opcoes: typeof simples, ...mais: Node[]) =>
-    el(
-      'div',
-      { class: 'escolhas', role: 'radiogroup', 'aria-label': nome },
-      ...opcoes.map(({ botao }) => botao),
-      ...mais,
-    );
   repintar();
   modal({
     titulo: 'Tema',
@@ -139,16 +127,16 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
       'div',
       {},
       el('h4', {}, 'Cor'),
-      grade('Tema', simples, paleta),
+      simples.grade,
       el(
         'h4',
         { class: 'titulo-com-etiqueta' },
         'Animados ',
         el('span', { class: 'etiqueta' }, '💜 Exclusivo para doadores'),
       ),
-      grade('Temas animados', animados),
+      animados.grade,
       el('h4', {}, 'Fundo'),
-      fundo,
+      fundo.faixa,
       el('p', { class: 'dica' }, 'Quanto o fundo do app puxa para a cor do tema. Fica salvo neste aparelho.'),
     ),
     acoes: [

@@ -9,6 +9,9 @@ const DE_NOVO_MS = 30_000;
 const CONTAGEM_MS = 900;
 const DATA = new Intl.DateTimeFormat('pt-BR', { dateStyle: 'long' });
 
+/** Um lugar que guarda a linha dele também sem o que dizer: nada anda, e nenhum zero se gaba. */
+const contado = (quantos: number, um: string, varios: string) =>
+  quantos > 0 ? `${numero(quantos)} ${quantos === 1 ? um : varios}` : '\u00a0';
 const quando = (atras: number) => (atras === 0 ? 'hoje' : atras === 1 ? 'ontem' : `há ${atras} dias`);
 
 function barras(porDia: readonly number[]): HTMLElement[] {
@@ -63,8 +66,10 @@ export function ligarNumeros(servidor: string): void {
       contar(mostrado.elemento, mostrado.valor, novo);
       mostrado.valor = novo;
     }
-    const { picoOnlineEm, atualizadoEm = Date.now(), contasPorDia } = resumo;
+    const { picoOnlineEm, atualizadoEm = Date.now(), contasPorDia, contasUltimos30Dias, downloads } = resumo;
     porId('recorde').textContent = picoOnlineEm ? `em ${DATA.format(picoOnlineEm)}` : 'pessoas ao mesmo tempo';
+    porId('novas').textContent = contado(contasUltimos30Dias, 'nova em 30 dias', 'novas em 30 dias');
+    porId('downloads').textContent = contado(downloads, 'download do app', 'downloads do app');
     porId('atualizado').textContent = `atualizado às ${relogio(atualizadoEm)}`;
     // Com a caixa escondida, nada dentro dela tem tamanho.
     lugarDoGrafico.hidden = false;

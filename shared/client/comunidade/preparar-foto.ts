@@ -1,3 +1,5 @@
+import { codificar } from '../recorte/codificar.ts';
+
 const ACEITOS = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 const LADO_MAX = 1440;
 const QUALIDADE = 0.86;
@@ -39,7 +41,7 @@ export async function prepararFoto(arquivo: Blob | null): Promise<Blob> {
     pincel.imageSmoothingQuality = 'high';
     pincel.drawImage(imagem, 0, 0, tela.width, tela.height);
   }
-  const pronta = await new Promise<Blob | null>((receber) => tela.toBlob(receber, 'image/webp', QUALIDADE));
+  const pronta = await codificar(tela, QUALIDADE);
   if (!pincel || !pronta) throw new FotoRecusada('Não consegui processar a imagem.');
   return pronta;
 }

@@ -3,7 +3,7 @@ import { botao, botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { entrar } from '../ui/index.ts';
+import { entrar, marcarUm } from '../ui/index.ts';
 import { abrirPost } from './abrir-post.ts';
 import { type Atividade, criarAtividade } from './atividade.ts';
 import { abrirEscondidos } from './esconder.ts';
@@ -77,22 +77,21 @@ export function criarTela(nucleo: Nucleo, vizinhos: Vizinhos, painel: HTMLElemen
     return secao;
   }
 
+  const abaAberta = () => abas.find(({ id }) => id === praca.aba())?.aba;
   function pintarAbas(): void {
     const { moderador, avisos, denuncias } = pagina.estado.comunidade;
     const contagens: Partial<Record<Aba, number>> = { atividade: avisos, moderacao: denuncias };
     for (const { id, aba, contador } of abas) {
-      const aberta = id === praca.aba();
-      aba.classList.toggle('ativa', aberta);
-      aba.ariaCurrent = aberta ? 'true' : null;
       aba.hidden = id === 'moderacao' && !moderador;
       contador.textContent = contado(contagens[id] ?? 0);
       contador.hidden = contador.textContent === '';
     }
+    marcarUm(fila, abaAberta());
   }
 
   /** Num telefone as abas deslizam: a aberta fica à vista, também depois de ele virar. */
   function porAVista(): void {
-    abas.find(({ id }) => id === praca.aba())?.aba.scrollIntoView({ block: 'nearest', inline: 'center' });
+    abaAberta()?.scrollIntoView({ block: 'nearest', inline: 'center' });
   }
   new ResizeObserver(porAVista).observe(fila);
 

@@ -5,6 +5,7 @@ import { el } from '../dom.ts';
 import { ICONES_CONTA, icone } from '../icones.ts';
 import type { Avatar } from '../nucleo/nucleo.ts';
 import { bolinha, info, STATUS } from '../presenca.ts';
+import { marcarUm } from '../ui/index.ts';
 
 export interface LinhaDaConta {
   icone: keyof typeof ICONES_CONTA;
@@ -50,31 +51,30 @@ function cabeca({ eu, avatar, copiarCodigo }: OpcoesDoMenu): HTMLElement {
 
 /** O status de agora e, quando se pede, os outros. */
 function escolhaDeStatus({ eu, aoEscolherStatus }: OpcoesDoMenu): HTMLElement {
-  const opcoes = STATUS.map(({ id, nome, descricao }) => {
-    const opcao = linha(
-      id === eu.status ? 'linha conta-status ativa' : 'linha conta-status',
+  const opcoes = STATUS.map(({ id, nome, descricao }) =>
+    linha(
+      'linha conta-status',
       () => aoEscolherStatus(id),
       bolinha(id),
       el('span', {}, nome),
       el('small', {}, descricao),
-    );
-    opcao.setAttribute('aria-pressed', String(id === eu.status));
-    opcao.hidden = true;
-    return opcao;
-  });
+    ),
+  );
+  const todos = el('div', { 'aria-label': 'Status', hidden: true }, ...opcoes);
+  marcarUm(todos, opcoes[STATUS.findIndex(({ id }) => id === eu.status)]);
   const atual = linha(
     'linha',
     () => {
       const abrir = atual.ariaExpanded !== 'true';
       atual.ariaExpanded = String(abrir);
-      for (const opcao of opcoes) opcao.hidden = !abrir;
+      todos.hidden = !abrir;
     },
     bolinha(eu.status),
     el('span', {}, info(eu.status).nome),
     icone(ICONES_CONTA.seta),
   );
   atual.ariaExpanded = 'false';
-  return el('div', { class: 'conta-grupo' }, atual, ...opcoes);
+  return el('div', { class: 'conta-grupo' }, atual, todos);
 }
 
 /** O menu da própria conta: quem sou, como apareço, e o que se muda nela. Cada abertura faz um novo. */

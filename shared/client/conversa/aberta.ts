@@ -220,7 +220,7 @@ export function criarConversaAberta(
       // Com a sala só vem o trecho do canal padrão. Um que a própria pessoa abriu nisso já pediu o dele.
       const aberto = estado.canalAtual;
       if (aberto && aberto !== detalhe.canalPadrao && (!jaEstava || aberto === canalDoCache)) {
-        await canal.carregar(aberto, { comparar: true });
+        await canal.carregar(aberto);
       }
       return true;
     } catch (erro) {
@@ -270,7 +270,7 @@ export function criarConversaAberta(
     if (guardado) canal.mostrar(guardado, { guardado: true });
     else lista.esqueleto();
     caixa.focar();
-    await canal.carregar(canalId, { comparar: guardado !== null });
+    await canal.carregar(canalId);
   }
 
   return {

@@ -27,8 +27,36 @@ export function criarCanalAberto(
 ) {
   const { salaAtual, canalAtual } = pagina;
 
+  /** Muda na tela só o que o canal tem de diferente agora. `conhecidas` é o que prova que nada falta no meio. */
+  function juntar(
+    { mensagens, lidaAte }: TrechoDaConversa,
+    conhecidas = lista.ultimas(Number.POSITIVE_INFINITY),
+  ): void {
+    // Num trecho antigo, as recentes esperam.
+    if (!conhecidas) return;
+    const acima = lista.lendoAcima();
+    const ids = new Set(mensagens.map(({ id }) => id));
+    if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
+      if (acima) lista.pararEm(conhecidas.at(-1)?.id ?? 0);
+      else lista.abrir(mensagens, lidaAte);
+      return;
+    }
+    const primeira = mensagens[0]?.id ?? 0;
+    for (const { id } of conhecidas) if (id >= primeira && !ids.has(id)) lista.remover(id);
+    for (const m of mensagens) {
+      const conhecida = lista.mensagem(m.id);
+      if (!conhecida) lista.adicionar(m, { minha: !acima && m.usuario_id === pagina.euId() });
+      else if (!mesmasMensagens([conhecida], [m])) lista.atualizar(m);
+    }
+    lista.conferirLeitura(lidaAte);
+  }
+
   /** `guardado` é o que já se tinha visto do canal; a resposta do servidor ainda vem. */
   function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false, guardado = false } = {}): void {
+    if (comparar && lista.lendoAcima()) {
+      juntar({ mensagens, lidaAte });
+      return;
+    }
     const ultima = mensagens.at(-1)?.id ?? 0;
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
     if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
@@ -36,7 +64,7 @@ export function criarCanalAberto(
   }
 
   /** Pede o trecho mais novo de um canal e o mostra, se ele ainda for o aberto. */
-  async function carregar(canalId: string, { comparar = false } = {}): Promise<void> {
+  async function carregar(canalId: string): Promise<void> {
     const salaId = salaAtual();
     if (!salaId) return;
     const aindaAberto = () => canalId === canalAtual();
@@ -52,7 +80,7 @@ export function criarCanalAberto(
       const atual = { mensagens: diario.atualizar(resposta.mensagens, canalId), lidaAte };
       cache.guardarCanal(salaId, canalId, atual.mensagens, lidaAte);
       lidos.conferir(atual, { salaId, canalId });
-      mostrar(atual, { comparar });
+      mostrar(atual, { comparar: true });
     } catch (erro) {
       if (aindaAberto()) aviso(textoDaFalha(erro), true);
     } finally {
@@ -96,19 +124,8 @@ export function criarCanalAberto(
 
       const mensagens = diario.atualizar(resposta.mensagens, canalId);
       lidos.conferir({ ...resposta, mensagens }, { salaId, canalId });
-      const ids = new Set(mensagens.map(({ id }) => id));
-      if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
-        lista.abrir(mensagens, resposta.lidaAte);
-        return;
-      }
-      const primeira = mensagens[0]?.id ?? 0;
-      for (const { id } of conhecidas) if (id >= primeira && !ids.has(id)) lista.remover(id);
-      for (const m of mensagens) {
-        const conhecida = lista.mensagem(m.id);
-        if (!conhecida) lista.adicionar(m, { minha: m.usuario_id === pagina.euId() });
-        else if (!mesmasMensagens([conhecida], [m])) lista.atualizar(m);
-      }
-      lista.conferirLeitura(resposta.lidaAte);
+      cache.guardarCanal(salaId, canalId, mensagens, resposta.lidaAte);
+      juntar({ mensagens, lidaAte: resposta.lidaAte }, conhecidas);
     },
   };
 }

@@ -4,7 +4,7 @@ import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { seloDoador } from '../selos.ts';
-import { modal } from '../ui/index.ts';
+import { marcarUm, modal } from '../ui/index.ts';
 import type { Caminhos } from './caminhos.ts';
 import { jornada } from './jornada.ts';
 import { criarMinhas } from './minhas.ts';
@@ -66,14 +66,14 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   const intro = el(
     'p',
     { class: 'dica' },
-    `O Quorbel é feito por uma pessoa só, sem anúncio. Se ele te ajuda, um Pix (a partir de R$ ${MINIMO}) ajuda a pagar o servidor. Cada doação soma no seu total e sobe o seu nível de doador: são 5 tags, um fundo animado exclusivo e um lugar no placar de Top doadores. E, como agradecimento, cada R$ 1 vira 1.000 Pontos Quorbel para resgatar bordas de dragão nas 🪙 Recompensas.`,
+    `O Quorbel é feito por uma pessoa só, sem anúncio. Se ele te ajuda, um Pix (a partir de R$\u00a0${MINIMO}) ajuda a pagar o servidor. Cada doação soma no seu total e sobe o seu nível de doador: são 5 tags, um fundo animado exclusivo e um lugar no placar de Top doadores. E, como agradecimento, cada R$\u00a01 vira 1.000 Pontos Quorbel para resgatar bordas de dragão nas 🪙 Recompensas.`,
   );
   const lugarDaJornada = el('div', { class: 'doacao-lugar' });
 
-  const fichas = VALORES.map((valor) => ({
-    valor,
-    botao: botao(`R$ ${valor}`, () => escolher(valor), { class: 'escolha' }),
-  }));
+  const fichas = new Map<number, HTMLButtonElement>(
+    VALORES.map((valor) => [valor, botao(`R$ ${valor}`, () => escolher(valor), { class: 'escolha' })]),
+  );
+  const valores = el('div', { class: 'escolhas doacao-valores', 'aria-label': 'Quanto doar' }, ...fichas.values());
   const campo = el('input', {
     inputmode: 'decimal',
     placeholder: 'Outro valor (R$)',
@@ -86,7 +86,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   const passo = el(
     'div',
     { class: 'doacao-passo' },
-    el('div', { class: 'escolhas doacao-valores' }, ...fichas.map(({ botao }) => botao)),
+    valores,
     dica,
     el('div', { class: 'campo-com-botao' }, el('span', { class: 'campo' }, campo), gerar),
   );
@@ -104,11 +104,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   }
   function marcar(): void {
     campo.removeAttribute('aria-invalid');
-    for (const { valor, botao } of fichas) {
-      const ativo = valor === escolhido && !campo.value.trim();
-      botao.classList.toggle('ativo', ativo);
-      botao.ariaPressed = String(ativo);
-    }
+    marcarUm(valores, campo.value.trim() ? null : fichas.get(escolhido));
     dica.replaceChildren(...(resumo ? oQueRende(resumo, centavosDe(valorDeAgora())) : []));
   }
 

@@ -4,8 +4,7 @@ import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
-import { criarAbas } from './abas.ts';
+import { modal, segmentos } from '../ui/index.ts';
 
 /** As doações que o fundador confere no extrato do banco. */
 export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
@@ -88,7 +87,8 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
       if (lidas) lista.elemento.append(...lidas.doacoes.map(linha));
     }
   }
-  const abas = criarAbas(
+  const estados = segmentos<EstadoDaDoacao>(
+    'Quais doações',
     [
       ['pendente', 'Esperando'],
       ['confirmada', 'Confirmadas'],
@@ -107,10 +107,10 @@ export function abrirPainelDeDoacoes(nucleo: Nucleo): void {
         { class: 'dica' },
         'Doações pelo Mercado Pago se confirmam sozinhas. As que ficam aqui esperando são de Pix direto na chave: confira no extrato o valor e o identificador (QB…) e confirme.',
       ),
-      abas.barra,
+      estados.faixa,
       lista.elemento,
     ),
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });
-  abas.escolher('pendente');
+  estados.escolher('pendente');
 }

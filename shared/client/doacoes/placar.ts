@@ -2,7 +2,7 @@ import type { LinhaDoPlacar, PeriodoDoPlacar } from '../../protocolo/rotas.ts';
 import { MEDALHAS, reais } from '../../regras/doadores.ts';
 import { el } from '../dom.ts';
 import { seloDoador } from '../selos.ts';
-import { criarAbas } from './abas.ts';
+import { segmentos } from '../ui/um-de-varios.ts';
 
 const VAZIO: Record<PeriodoDoPlacar, string> = {
   mes: 'Ninguém doou este mês ainda — o 🥇 pode ser seu!',
@@ -32,17 +32,19 @@ export function placar(
     dizer('Carregando…');
     const resposta = await pedir(periodo).catch(() => null);
     if (minha !== vez) return;
+    lista.classList.toggle('sem-ninguem', resposta?.ranking.length === 0);
     if (!resposta) dizer('Não consegui carregar agora.');
     else if (resposta.ranking.length === 0) dizer(VAZIO[periodo]);
     else lista.replaceChildren(...resposta.ranking.slice(0, limite).map(linha));
   }
-  const abas = criarAbas(
+  const periodos = segmentos(
+    'Período do placar',
     [
       ['mes', 'Este mês'],
       ['geral', 'De todos os tempos'],
     ],
     carregar,
   );
-  abas.escolher('mes');
-  return el('div', { class: 'doacao-placar' }, abas.barra, lista);
+  periodos.escolher('mes');
+  return el('div', { class: 'doacao-placar' }, periodos.faixa, lista);
 }

@@ -40,6 +40,13 @@ test('procurar, escolher e mudar de tom; o aparelho lembra dos últimos, sem tom
   await expect(recentes(page)).toHaveText(['👋']);
 });
 
+test('num telefone, a busca não chama o teclado para cima dos emojis', async ({ browser }) => {
+  const page = await browser.newPage({ hasTouch: true, isMobile: true });
+  await abrir(page);
+  await expect(page.locator('.emoji-painel')).toBeFocused();
+  await page.close();
+});
+
 test('Enter na busca escolhe o primeiro que ela achou, escrito como todos o escrevem', async ({ page }) => {
   await abrir(page);
   // Como os aparelhos de antes o guardavam.

@@ -54,7 +54,7 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
   const corpo = el('div', { class: 'emoji-corpo' });
   const painel = el(
     'div',
-    { class: 'emoji-painel', onkeydown: andar },
+    { class: 'emoji-painel', tabindex: -1, onkeydown: andar },
     el('div', { class: 'emoji-topo' }, el('label', { class: 'aj-busca' }, icone(ICONES.lupa), busca), botaoDoTom, tons),
     abas,
     corpo,
@@ -158,7 +158,7 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
     desenharAbas();
     desenhar();
   });
-  // Depois de quem o pediu pô-lo na página.
-  setTimeout(() => busca.focus());
+  // Depois de quem o pediu pô-lo na página. Num telefone, o foco na busca abriria o teclado por cima dos emojis.
+  setTimeout(() => (matchMedia('(pointer: coarse)').matches ? painel : busca).focus());
   return painel;
 }

@@ -6,8 +6,7 @@ import { carregarFolha } from '../folha-solta.ts';
 import { criarLista, decidir } from '../lista.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { seloParceiro } from '../selos.ts';
-import { modal } from '../ui/index.ts';
-import { segmentos } from './segmentos.ts';
+import { modal, segmentos } from '../ui/index.ts';
 import { TIPOS } from './tipos.ts';
 
 const FILTROS = [
@@ -33,14 +32,13 @@ export async function abrirCaixa(nucleo: Nucleo): Promise<void> {
 
   async function carregar(outro = filtro): Promise<void> {
     filtro = outro;
-    abas.marcar(filtro);
     const resposta = await lista.ler(pedir('GET', `/admin/feedbacks?filtro=${filtro}`));
     if (!resposta) return;
     const { eu } = pagina.estado;
     if (eu) pagina.mudar({ eu: { ...eu, feedbacksNovos: resposta.novos } });
     lista.mostrar(resposta.feedbacks);
   }
-  const abas = segmentos(FILTROS, carregar);
+  const filtros = segmentos('Quais feedbacks', FILTROS, carregar);
 
   function botoesDe({ id, usuario, usuario_id: usuarioId, lido_em: lidoEm, parceiro }: Feedback): HTMLElement[] {
     const caminho = `/admin/feedbacks/${id}` as const;
@@ -119,9 +117,9 @@ export async function abrirCaixa(nucleo: Nucleo): Promise<void> {
   modal({
     titulo: 'Feedback e ideias recebidos',
     sub: 'Só você vê esta caixa. Gostou de um feedback? "Gostei" dá a quem mandou a tag 🤝 Feedback Parceiro, que aparece para todo mundo ao lado do nome.',
-    conteudo: el('div', {}, abas.linha, lista.elemento),
+    conteudo: el('div', {}, filtros.faixa, lista.elemento),
     largo: true,
     acoes: [{ texto: 'Fechar', aoClicar: (fechar) => fechar() }],
   });
-  carregar();
+  filtros.escolher(filtro);
 }

@@ -2,8 +2,7 @@ import type { TipoDeFeedback } from '../../protocolo/comunidade.ts';
 import { TEXTO_DO_FEEDBACK } from '../../regras/comunidade.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
-import { segmentos } from './segmentos.ts';
+import { modal, segmentos } from '../ui/index.ts';
 import { TIPOS } from './tipos.ts';
 
 const { minimo, maximo } = TEXTO_DO_FEEDBACK;
@@ -22,12 +21,12 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina, rascunhos }: Nuc
   }
   function escolher(outro: TipoDeFeedback): void {
     tipo = outro;
-    abas.marcar(tipo);
     campo.placeholder = TIPOS[tipo].dica;
     campo.ariaLabel = tipo === 'ideia' ? 'Sua ideia' : 'Seu feedback';
     campo.focus();
   }
-  const abas = segmentos(
+  const tipos = segmentos<TipoDeFeedback>(
+    'O que você manda',
     [
       ['feedback', TIPOS.feedback.nome],
       ['ideia', TIPOS.ideia.nome],
@@ -59,7 +58,7 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina, rascunhos }: Nuc
   const fechar = modal({
     titulo: 'Feedback e ideias',
     sub: 'Conte o que você acha do Quorbel ou mande uma ideia. Só o criador do Quorbel lê. Se a sua opinião ajudar, você ganha a tag 🤝 Feedback Parceiro ao lado do nome.',
-    conteudo: el('div', { class: 'form' }, abas.linha, el('span', { class: 'campo' }, campo), contagem, jaEParceiro),
+    conteudo: el('div', { class: 'form' }, tipos.faixa, el('span', { class: 'campo' }, campo), contagem, jaEParceiro),
     acoes: [
       { texto: 'Cancelar', aoClicar: largar },
       { texto: 'Enviar', classe: 'btn-primario', aoClicar: enviar },
@@ -69,5 +68,5 @@ export function abrirFormulario({ pedir, tentar, aviso, pagina, rascunhos }: Nuc
     esquecer();
     fechar();
   }
-  escolher(tipo);
+  tipos.escolher(tipo);
 }

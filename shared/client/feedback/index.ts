@@ -1,4 +1,4 @@
-import { botao } from '../botoes.ts';
+import { botao, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { icone, svgIcone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -31,8 +31,7 @@ export function ligarFeedback(nucleo: Nucleo): void {
   function pintar(): void {
     const novos = estado.eu?.fundador ? estado.eu.feedbacksNovos : 0;
     atalho.classList.toggle('tem-novidade', novos > 0);
-    atalho.title = novos > 0 ? `Feedback e ideias — ${novos} para ler` : 'Feedback e ideias';
-    atalho.ariaLabel = atalho.title;
+    dizerNoBotao(atalho, novos > 0 ? `Feedback e ideias — ${novos} para ler` : 'Feedback e ideias');
   }
   pintar();
   pagina.observar(['eu'], pintar);

@@ -1,5 +1,5 @@
 import type { Canal, ParticipanteNaLista } from '../../protocolo/registros.ts';
-import { botao } from '../botoes.ts';
+import { botao, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -29,8 +29,7 @@ function comNome(foto: HTMLElement, nome: string): HTMLElement {
 /** O desenho só muda com o estado: refeito debaixo do ponteiro, o botão perderia o clique. */
 function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = false): void {
   if (alvo.title === dica) return;
-  alvo.title = dica;
-  alvo.ariaLabel = dica;
+  dizerNoBotao(alvo, dica);
   alvo.classList.toggle('ativo-perigo', desligado);
   alvo.replaceChildren(icone(desenho));
 }

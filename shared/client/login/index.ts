@@ -33,7 +33,7 @@ const NOVO_PEDIDO_MS = 5000;
 
 /**
  * O formulário com que se entra, se cria a conta e se pede uma senha nova. A página traz os campos; daqui vem o que eles
- * fazem. Devolve como mostrar um modo.
+ * fazem. Devolve como abrir um modo.
  */
 export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: OpcoesDoLogin): (modo: Modo) => void {
   const campo = (id: string) => porId(id, HTMLInputElement);
@@ -72,8 +72,13 @@ export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: O
   /** Troca de modo sem recarregar. */
   function trocar(evento: Event, novo: Modo): void {
     evento.preventDefault();
+    abrir(novo);
+  }
+
+  /** Mostra um modo e começa pelo primeiro campo dele. */
+  function abrir(novo: Modo): void {
     mostrar(novo);
-    email.focus();
+    (novo === 'cadastrar' ? usuario : email).focus();
   }
 
   async function pedirLink(endereco: string): Promise<void> {
@@ -152,5 +157,5 @@ export function ligarLogin({ api, textos, caminhos, aoMudarDeModo, aoEntrar }: O
   });
   porId('link-esqueci').addEventListener('click', (evento) => trocar(evento, 'esqueci'));
 
-  return mostrar;
+  return abrir;
 }

@@ -3,7 +3,7 @@ import { FUNDOS, type Fundo, fundoLiberado } from '../../regras/fundos.ts';
 import { duracao, nivelDe, numero, tituloDe, XP_POR_MINUTO } from '../../regras/niveis.ts';
 import { el, refazer } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
+import { marcarUm, modal } from '../ui/index.ts';
 import { barra } from './barra.ts';
 import { selo } from './selo.ts';
 
@@ -20,7 +20,7 @@ function tranca({ especial, soDoador, preco, nivel }: Opcao): [estado: string, d
 /** O nível da própria pessoa e os fundos animados que ela pode vestir. */
 export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): void {
   const topo = el('div');
-  const grade = el('div', { class: 'escolhas' });
+  const grade = el('div', { class: 'escolhas', 'aria-label': 'Fundos animados' });
 
   async function vestir({ currentTarget }: MouseEvent, fundo: string | null): Promise<void> {
     const botao = currentTarget as HTMLButtonElement;
@@ -31,7 +31,7 @@ export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): v
     if (resposta) pagina.mudar({ eu: resposta.usuario });
   }
 
-  function opcao(eu: ContaPropria, fundo: Opcao): HTMLElement {
+  function opcao(eu: ContaPropria, fundo: Opcao): HTMLButtonElement {
     const emUso = fundo.id === eu.fundo;
     const fechado = fundo.id !== null && !fundoLiberado(fundo.id, eu.xp, eu.doou, eu.especiais);
     const [estado, dica] = fechado ? tranca(fundo) : [emUso ? 'Em uso' : 'Liberado', fundo.descricao];
@@ -41,7 +41,6 @@ export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): v
     const classes = [
       'escolha fundo-opcao',
       fechado && 'trancado',
-      emUso && 'ativo',
       fundo.soDoador && 'de-doador',
       fundo.especial && 'de-presente',
     ];
@@ -52,7 +51,6 @@ export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): v
         class: classes.filter(Boolean).join(' '),
         title: dica,
         disabled: fechado,
-        'aria-pressed': String(emUso),
         'data-id': fundo.id ?? 'nenhum',
         onclick: (evento: MouseEvent) => emUso || vestir(evento, fundo.id),
       },
@@ -89,10 +87,10 @@ export function abrirPainelDeNivel({ avatar, pedir, tentar, pagina }: Nucleo): v
     const agora = JSON.stringify([nivel, eu.usuario, eu.cor, eu.avatar, eu.fundo, eu.doou, eu.especiais, fundos]);
     if (agora === desenhada) return;
     desenhada = agora;
-    refazer(
-      grade,
-      [SEM_FUNDO, ...fundos].map((fundo) => opcao(eu, fundo)),
-    );
+    const todos = [SEM_FUNDO, ...fundos];
+    const opcoes = todos.map((fundo) => opcao(eu, fundo));
+    refazer(grade, opcoes);
+    marcarUm(grade, opcoes[todos.findIndex(({ id }) => id === eu.fundo)]);
   }
 
   desenhar();

@@ -5,6 +5,7 @@ import { type GruposDeSom, sons } from '../sons.ts';
 import { modal, soToca } from '../ui/index.ts';
 import type { criarNotificacoes } from './mensagens.ts';
 import type { PreferenciasDeAviso } from './preferencias.ts';
+import type { criarPush } from './push.ts';
 
 const SONS: readonly [keyof GruposDeSom, string, string][] = [
   ['mensagem', 'Mensagens', 'Mensagem nova numa conversa que não está aberta.'],
@@ -21,6 +22,7 @@ const ESTADOS: Record<NotificationPermission, string> = {
   denied: '⛔ Bloqueadas pelo navegador. Libere no cadeado ao lado do endereço do site.',
   default: 'O navegador ainda não deixou o Quorbel notificar.',
 };
+const SO_ABERTO = '✅ Liberadas neste navegador, enquanto o Quorbel estiver aberto.';
 
 function opcao(nome: string, dica: string, ligada: boolean, aoMudar: (ligada: boolean) => void): HTMLElement {
   const marca = el('input', {
@@ -40,27 +42,36 @@ function opcao(nome: string, dica: string, ligada: boolean, aoMudar: (ligada: bo
 interface Opcoes {
   preferencias: PreferenciasDeAviso;
   notificacoes: ReturnType<typeof criarNotificacoes>;
+  push: Pick<ReturnType<typeof criarPush>, 'inscrever' | 'inscrito'>;
   eu: ContaPropria | null;
   /** Só ele pergunta se pode avisar. */
   noNavegador: boolean;
 }
 
 /** O que avisa a pessoa, e como. */
-export function abrirAjustesDeNotificacao({ preferencias, notificacoes, eu, noNavegador }: Opcoes): void {
+export function abrirAjustesDeNotificacao({ preferencias, notificacoes, push, eu, noNavegador }: Opcoes): void {
   const { sistema, sons: grupos } = preferencias.ler();
   const estado = el('div', { class: 'notif-estado', role: 'status' });
   async function pedirPermissao(): Promise<void> {
     permitir.disabled = true;
     await notificacoes.pedirPermissao();
     permitir.disabled = false;
-    mostrarEstado();
+    conferir();
   }
   const permitir = botao('Permitir notificações', pedirPermissao, { class: 'btn btn-primario' });
   function mostrarEstado(): void {
     const permissao = notificacoes.permissao();
-    estado.replaceChildren(ESTADOS[permissao], ...(permissao === 'default' ? [permitir] : []));
+    const texto = permissao === 'granted' && !push.inscrito() ? SO_ABERTO : ESTADOS[permissao];
+    estado.replaceChildren(texto, ...(permissao === 'default' ? [permitir] : []));
   }
-  mostrarEstado();
+  /** O navegador pode ter largado a inscrição desde a última vez. */
+  async function conferir(): Promise<void> {
+    mostrarEstado();
+    if (!noNavegador || notificacoes.permissao() !== 'granted') return;
+    await push.inscrever();
+    mostrarEstado();
+  }
+  conferir();
 
   modal({
     titulo: '🔔 Notificações e sons',

@@ -28,7 +28,7 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     silenciada: pagina.estaMuda,
     abrir,
     aoNaoLida: trilha.marcarNaoLida,
-    aoPermitir: push.inscrever,
+    inscrever: push.inscrever,
     notificar,
     aviso,
     recados: casca.recados,
@@ -61,7 +61,13 @@ export function ligarNotificacoes(nucleo: Nucleo, { conversa, trilha }: { conver
     sair: push.sair,
     async abrirAjustes(): Promise<void> {
       const modulo = await trazer(import('./ajustes.ts'));
-      modulo?.abrirAjustesDeNotificacao({ preferencias, notificacoes, eu: pagina.estado.eu, noNavegador: !notificar });
+      modulo?.abrirAjustesDeNotificacao({
+        preferencias,
+        notificacoes,
+        push,
+        eu: pagina.estado.eu,
+        noNavegador: !notificar,
+      });
     },
   };
 }

@@ -37,8 +37,8 @@ export interface OpcoesDasNotificacoes {
   abrir: (alvo: AlvoDaNotificacao) => void;
   /** Uma a mais por ler num canal de uma sala. As conversas diretas contam as suas. */
   aoNaoLida: (salaId: string, canalId: string, mensagemId: number) => void;
-  /** O navegador deixou notificar: as mensagens podem chegar também com a página fechada. */
-  aoPermitir: () => Promise<unknown>;
+  /** Depois que o navegador deixa notificar. Falso quando nada vai chegar com a página fechada. */
+  inscrever: () => Promise<boolean>;
   /** Quem avisa no lugar do navegador. */
   notificar?: (aviso: AvisoDoSistema) => void;
   aviso: Aviso;
@@ -67,7 +67,7 @@ function tomar(mensagemId: number): Promise<boolean> {
 
 /** O que cada mensagem nova, de qualquer conversa, faz nesta página: um som, uma contagem, um aviso do sistema. */
 export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
-  const { preferencias, euId, vendo, lendo, silenciada, abrir, aoNaoLida, aoPermitir, notificar, aviso, recados } =
+  const { preferencias, euId, vendo, lendo, silenciada, abrir, aoNaoLida, inscrever, notificar, aviso, recados } =
     opcoes;
   const ultimaPorSala = new Map<string, number>();
 
@@ -103,9 +103,7 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
 
   /** Só a partir de um clique: fora dele, o navegador nem pergunta. */
   async function pedirPermissao(): Promise<NotificationPermission> {
-    const resposta = permissao() === 'default' ? await Notification.requestPermission().catch(permissao) : permissao();
-    if (resposta === 'granted') await aoPermitir();
-    return resposta;
+    return permissao() === 'default' ? Notification.requestPermission().catch(permissao) : permissao();
   }
 
   async function aoMensagem({ salaId, sala, canal, mensagem }: ResumoDeNotificacao): Promise<void> {
@@ -138,7 +136,10 @@ export function criarNotificacoes(opcoes: OpcoesDasNotificacoes) {
       faixa.remove();
       gravarLocal(CHAVE_PERGUNTOU, 1);
       const resposta = sim && (await pedirPermissao());
-      if (resposta === 'granted') aviso('Pronto! Você vai ser avisado das mensagens novas.');
+      if (resposta === 'granted') {
+        const ate = (await inscrever()) ? 'das mensagens novas' : 'enquanto o Quorbel estiver aberto';
+        aviso(`Pronto! Você vai ser avisado ${ate}.`);
+      }
       if (resposta === 'denied') {
         aviso('O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.', true);
       }

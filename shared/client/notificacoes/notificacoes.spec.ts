@@ -22,7 +22,7 @@ const abrir = (page: Page, permissao: NotificationPermission) =>
      };
      sons.mensagem = () => ouvidos.push('som');
      const notificacoes = criarNotificacoes({
-       preferencias: criarPreferencias(), aoPermitir: async () => ouvidos.push('inscrito'),
+       preferencias: criarPreferencias(), inscrever: async () => window.inscrito,
        euId: () => 'eu', silenciada: (sala) => sala === 'muda',
        vendo: (sala, canal) => sala === 's' && ['c', 'longo'].includes(canal),
        lendo: (sala, canal) => naFrente && sala === 's' && canal === 'c',
@@ -91,19 +91,21 @@ test('uma conversa que não para soa uma vez só, até fazer silêncio', async (
 test('as notificações são oferecidas uma vez por aparelho', async ({ page }) => {
   const faixa = page.getByRole('region', { name: 'Notificações' });
   const casos = [
-    ['Agora não', 'default', []],
-    ['Ativar notificações', 'default', []],
-    ['Ativar notificações', 'granted', ['inscrito', 'Pronto! Você vai ser avisado das mensagens novas.']],
+    ['Agora não', 'default', true, []],
+    ['Ativar notificações', 'default', true, []],
+    ['Ativar notificações', 'granted', true, ['Pronto! Você vai ser avisado das mensagens novas.']],
+    ['Ativar notificações', 'granted', false, ['Pronto! Você vai ser avisado enquanto o Quorbel estiver aberto.']],
     [
       'Ativar notificações',
       'denied',
+      false,
       ['! O navegador bloqueou as notificações. Dá para liberar no cadeado da barra de endereço.'],
     ],
   ] as const;
   await pararRelogio(page);
-  for (const [botao, resposta, avisos] of casos) {
+  for (const [botao, resposta, inscrito, avisos] of casos) {
     await abrir(page, 'default');
-    await page.evaluate(`window.resposta = '${resposta}'`);
+    await page.evaluate(`Object.assign(window, { resposta: '${resposta}', inscrito: ${inscrito} })`);
     await page.clock.fastForward(4000);
     await faixa.getByRole('button', { name: botao }).click();
     await expect(faixa).toHaveCount(0);
@@ -114,4 +116,27 @@ test('as notificações são oferecidas uma vez por aparelho', async ({ page }) 
     await expect(faixa).toHaveCount(0);
     await page.evaluate('localStorage.clear()');
   }
+});
+
+test('os ajustes dizem até quando os avisos chegam, também depois de o navegador largar a inscrição', async ({
+  page,
+}) => {
+  await abrirBancada(
+    page,
+    `import { abrirAjustesDeNotificacao } from './shared/client/notificacoes/ajustes.ts';
+     import { criarPreferencias } from './shared/client/notificacoes/preferencias.ts';
+     let inscrito = true;
+     abrirAjustesDeNotificacao({
+       preferencias: criarPreferencias(), eu: null, noNavegador: true, notificacoes: { permissao: () => 'granted' },
+       push: { inscrito: () => inscrito, inscrever: () => new Promise((responder) => (window.responder = () => {
+         inscrito = false;
+         responder(false);
+       })) },
+     });`,
+    { seguro: true },
+  );
+  const estado = page.locator('.notif-estado');
+  await expect(estado).toHaveText('✅ Liberadas neste navegador — chegam até com a aba fechada.');
+  await page.evaluate('responder()');
+  await expect(estado).toHaveText('✅ Liberadas neste navegador, enquanto o Quorbel estiver aberto.');
 });

@@ -29,6 +29,7 @@ const emBase64 = (bytes: ArrayBuffer | null): string =>
 export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'plataforma'>) {
   const { trabalhador } = plataforma;
   const pode = trabalhador !== undefined && 'serviceWorker' in navigator && 'PushManager' in window;
+  let inscrito = false;
 
   async function inscrever(): Promise<void> {
     if (!pode) throw new Error('sem push');
@@ -58,7 +59,13 @@ export function criarPush({ pedir, plataforma }: Pick<Nucleo, 'pedir' | 'platafo
     async registrar(): Promise<void> {
       if (pode) await navigator.serviceWorker.register(trabalhador).catch(() => {});
     },
-    inscrever: () => tentarAte(INSCREVER_MAX_MS, inscrever),
+    /** Se as mensagens passam a chegar também com a página fechada. Uma janela anônima, por exemplo, não as recebe. */
+    async inscrever(): Promise<boolean> {
+      inscrito = await tentarAte(INSCREVER_MAX_MS, inscrever);
+      return inscrito;
+    },
+    /** O que a última inscrição respondeu. */
+    inscrito: () => inscrito,
     async sair(): Promise<void> {
       if (pode) await tentarAte(SAIR_MAX_MS, sair);
     },

@@ -18,6 +18,7 @@ async function abrir(page: Page, width: number): Promise<void> {
        if (lugar === 'lateral') botao.ariaCurrent = 'true';
        casca[lugar].append(botao);
      }
+     window.mudar = pagina.mudar;
      window.abrirCanal = (canalAtual) => pagina.mudar({ canalAtual, detalhe: { dm: null, sala: { id: 's1' }, canais: [] } });
      window.abrirCanal('c1');
      document.addEventListener('keydown', ({ key }) => { window.passou = key; });`,
@@ -63,6 +64,23 @@ for (const { gaveta, ate, dentro } of [
     await expect(botao).toBeHidden();
   });
 }
+
+test('o botão da gaveta diz que há algo novo dentro dela', async ({ page }) => {
+  await abrir(page, 390);
+  const botao = page.getByRole('button', { name: 'Menu', exact: true });
+  const comNovidade = page.getByRole('button', { name: 'Menu: há algo novo para você' });
+  for (const [ha, nada] of [
+    ['{ naoLidas: 2 }', '{ naoLidas: 0 }'],
+    ['{ amizades: { amigos: [], recebidos: [{}], enviados: [] } }', '{ amizades: null }'],
+    ['{ comunidade: { avisos: 1, denuncias: 0 } }', '{ comunidade: { avisos: 0, denuncias: 0 } }'],
+  ]) {
+    await expect(botao).toBeVisible();
+    await page.evaluate(`mudar(${ha})`);
+    await expect(comNovidade).toHaveClass(/tem-novidade/);
+    await page.evaluate(`mudar(${nada})`);
+  }
+  await expect(botao).not.toHaveClass(/tem-novidade/);
+});
 
 test('tocar no canal que já está aberto volta à conversa', async ({ page }) => {
   await abrir(page, 390);

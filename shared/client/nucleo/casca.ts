@@ -1,4 +1,4 @@
-import { botaoDeIcone } from '../botoes.ts';
+import { botaoDeIcone, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import { camadaAberta, cederTambem, entrar } from '../ui/index.ts';
@@ -13,7 +13,7 @@ const COM_LUGAR: Record<Gaveta, string> = { lateral: '(width >= 900px)', membros
  * Os lugares da página, vazios: cada recurso põe neles o que é seu, na ordem em que é ligado. Um elemento com
  * `data-modos` só aparece neles, e `hidden` é de quem o criou.
  */
-export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagina) {
+export function criarCasca({ estado, observar, observarJa, modo, salaAtual }: EstadoDaPagina) {
   const bolhas = el('div', { class: 'trilha-rolagem' });
   const trilha = el('nav', { class: 'trilha', 'aria-label': 'Salas' }, bolhas);
   const recados = el('div', { class: 'recados' });
@@ -68,7 +68,20 @@ export function criarCasca({ estado, observarJa, modo, salaAtual }: EstadoDaPagi
     const [dica, classe, desenho] =
       gaveta === 'lateral' ? ['Menu', 'so-gaveta', ICONES.menu] : ['Membros', 'so-gaveta-membros', ICONES.amigos];
     const puxador = botaoDeIcone(dica, desenho, () => abrirGaveta(gaveta, puxador), { class: `btn-icone ${classe}` });
+    if (gaveta === 'lateral') marcarNovidade(puxador, dica);
     return puxador;
+  }
+
+  /** Fechada, a gaveta esconde os números que estão nela. */
+  function marcarNovidade(puxador: HTMLElement, dica: string): void {
+    function pintar(): void {
+      const { naoLidas, amizades, comunidade } = estado;
+      const haNova = naoLidas + (amizades?.recebidos.length ?? 0) + comunidade.avisos + comunidade.denuncias > 0;
+      puxador.classList.toggle('tem-novidade', haNova);
+      dizerNoBotao(puxador, haNova ? `${dica}: há algo novo para você` : dica);
+    }
+    pintar();
+    observar(['naoLidas', 'amizades', 'comunidade'], pintar);
   }
 
   // Quem toca no que já está aberto quer voltar a ele.

@@ -178,7 +178,11 @@ export function ligarPalco(nucleo: Nucleo, { voz, transmissao }: Vizinhos) {
   }
 
   voz.aoMudarAjustes(mural.acertarSaida);
-  const selos = criarSelos(pagina, assistir);
+  const selos = criarSelos(pagina, (escolhida) => {
+    // Num celular, o selo está na gaveta, e o palco atrás dela.
+    casca.fecharGaveta();
+    assistir(escolhida);
+  });
   voz.selos.push(selos.aoVivo, selos.camera);
 
   ligacao.ouvir('signal', ({ de, dados }) => transmissao.handleSignal(de, dados) || mural.handleSignal(de, dados));

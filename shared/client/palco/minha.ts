@@ -1,4 +1,4 @@
-import { botao } from '../botoes.ts';
+import { botao, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -38,7 +38,7 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
       { class: 'live-controles' },
       botaoQualidade,
       botaoPrevia,
-      inteira,
+      document.fullscreenEnabled && inteira,
       botao('Parar transmissão', () => tela.parar(), { class: 'btn btn-perigo', id: 'btn-parar' }),
     ),
   );
@@ -72,10 +72,9 @@ export function criarMinhaTela({ pagina, aviso }: Nucleo, tela: TelaDaPagina) {
   function pintarTelaCheia(): void {
     const ligada = document.fullscreenElement === painel;
     inteira.replaceChildren(icone(ligada ? ICONES.contrair : ICONES.telaCheia));
-    inteira.title = ligada ? 'Sair da tela cheia' : 'Tela cheia';
-    inteira.ariaLabel = inteira.title;
+    dizerNoBotao(inteira, ligada ? 'Sair da tela cheia' : 'Tela cheia');
   }
-  video.addEventListener('dblclick', alternarTelaCheia);
+  if (document.fullscreenEnabled) video.addEventListener('dblclick', alternarTelaCheia);
   document.addEventListener('fullscreenchange', pintarTelaCheia);
   pintarTelaCheia();
 

@@ -3,7 +3,7 @@ import { textoDaFalha } from '../api.ts';
 import type { Conversa } from '../conversa/index.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
+import { modal, soToca } from '../ui/index.ts';
 import { cartaoDoAchado } from './achado.ts';
 
 const vazio = (texto: string) => el('p', { class: 'busca-vazio', role: 'status' }, texto);
@@ -27,7 +27,7 @@ export async function abrirFixadas(
   try {
     const { mensagens, podeFixar } = await pedir('GET', `/salas/${salaId}/fixadas?canal=${canalId}`);
     const nenhuma = podeFixar
-      ? 'Nenhuma mensagem fixada ainda. Passe o mouse numa mensagem e clique no 📌 para fixar.'
+      ? `Nenhuma mensagem fixada ainda. ${soToca() ? 'Toque numa mensagem e depois' : 'Passe o mouse numa mensagem e clique'} no 📌 para fixar.`
       : 'Nenhuma mensagem fixada neste canal.';
 
     function desenhar(m: Mensagem): HTMLElement {

@@ -12,7 +12,7 @@ test('a imagem imensa de outro site não se mostra, e a página dela continua no
   await abrirBancada(
     page,
     `import { cartaoPrevia } from './shared/client/previas/cartao.ts';
-     for (const lado of [800, 8800]) {
+     for (const lado of [800, 4800]) {
        const previa = { url: 'http://site.test/', titulo: 'Página ' + lado, imagem: '/' + lado + '.png' };
        document.body.append(
          cartaoPrevia({ ...previa, tipo: 'imagem' }, { crescer: (fazer) => fazer() }),
@@ -20,7 +20,7 @@ test('a imagem imensa de outro site não se mostra, e a página dela continua no
        );
      }`,
   );
-  await expect(page.locator('.previa-titulo')).toHaveText(['Página 800', 'Página 8800']);
-  await expect(page.locator('img[src="/8800.png"]')).toHaveCount(0);
+  await expect(page.locator('.previa-titulo')).toHaveText(['Página 800', 'Página 4800']);
+  await expect(page.locator('img[src="/4800.png"]')).toHaveCount(0);
   await expect(page.locator('img[src="/800.png"]')).toHaveCount(2);
 });

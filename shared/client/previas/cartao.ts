@@ -8,12 +8,13 @@ import { verMidia } from '../visor/index.ts';
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
 
 /**
- * Uma imagem que não vem leva embora o lugar dela, e uma imensa também: ela só ocupa memória quando se mostra. O site
- * que a hospeda não sabe onde ela apareceu.
+ * Uma imagem que não vem leva embora o lugar dela, e uma imensa também: ela só ocupa memória quando se mostra. Se ela se
+ * mexe daqui não se sabe, e seis que se mexiam, das maiores que alguém pode mandar, ocuparam dois gigabytes. O site que a
+ * hospeda não sabe onde ela apareceu.
  */
 function imagemDeFora(endereco: string, classe: string | null, semImagem: () => void): HTMLImageElement {
   const conferir = () => {
-    if (imagem.naturalWidth * imagem.naturalHeight > PIXELS_MAX.aberta.parada) semImagem();
+    if (imagem.naturalWidth * imagem.naturalHeight > PIXELS_MAX.aVista.parada) semImagem();
   };
   const imagem = el('img', {
     class: classe,

@@ -1,4 +1,5 @@
 import { abrirImagem } from '../recorte/abrir-imagem.ts';
+import { codificar } from '../recorte/codificar.ts';
 
 export const LADO_DA_ARTE = 640;
 const QUALIDADE = 0.88;
@@ -34,7 +35,7 @@ export async function prepararArte(arquivo: File): Promise<Blob> {
       const [x, y] = [(largura - lado) / 2, (altura - lado) / 2];
       pincel.drawImage(imagem, x, y, lado, lado, 0, 0, LADO_DA_ARTE, LADO_DA_ARTE);
     }
-    const pronta = await new Promise<Blob | null>((receber) => tela.toBlob(receber, 'image/webp', QUALIDADE));
+    const pronta = await codificar(tela, QUALIDADE);
     if (!pincel || !pronta) throw new Error('Não consegui processar a imagem.');
     return pronta;
   } finally {

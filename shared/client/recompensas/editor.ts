@@ -114,7 +114,7 @@ export function editarItem(
         ),
       campo('Nome', nome),
       campo('Descrição', descricao, 'Aparece no cartão do item.'),
-      campo('Custo (pontos)', preco, 'R$ 1 de doação = 1.000 pontos. Os dragões custam 5.000.'),
+      campo('Custo (pontos)', preco, 'R$\u00a01 de doação = 1.000 pontos. Os dragões custam 5.000.'),
       ladoALado(
         campo(deFabrica ? 'Cor do cartão' : 'Cor do brilho', cor),
         !deFabrica && campo('Cor das faíscas', faisca),

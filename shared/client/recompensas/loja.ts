@@ -167,7 +167,7 @@ export function abrirLoja(nucleo: Nucleo, { doar, gerenciar, recarregar }: Camin
       el(
         'p',
         { class: 'dica' },
-        `Quem doa ganha pontos de agradecimento: R$ 5 = ${numero(pontosDaDoacao(500))}. Resgate uma borda e todo mundo vê.`,
+        `Quem doa ganha pontos de agradecimento: R$\u00a05 = ${numero(pontosDaDoacao(500))}. Resgate uma borda e todo mundo vê.`,
       ),
     ),
     el(

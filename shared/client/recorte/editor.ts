@@ -1,6 +1,7 @@
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, svgIcone } from '../icones.ts';
+import { codificar } from './codificar.ts';
 import { criarEnquadramento, type Medida, type Ponto, ZOOM_MAX } from './enquadramento.ts';
 
 const ICONES_DO_RECORTE = {
@@ -16,8 +17,7 @@ const SETAS: Record<string, readonly [number, number]> = {
   ArrowUp: [0, 1],
   ArrowDown: [0, -1],
 };
-/** Um proxy comum recusa corpos de 1 MB, e uma foto em PNG passa disso. */
-const PESO_MAX = 1_000_000;
+const QUALIDADE = 0.9;
 
 export interface OpcoesDoRecorte {
   imagem: HTMLImageElement;
@@ -33,9 +33,6 @@ function comoPintar(tela: HTMLCanvasElement): CanvasRenderingContext2D {
   pincel.imageSmoothingQuality = 'high';
   return pincel;
 }
-
-const codificar = (tela: HTMLCanvasElement, tipo: string) =>
-  new Promise<Blob | null>((pronto) => tela.toBlob(pronto, tipo, 0.9));
 
 /** Uma imagem atrás de uma moldura: arrasta-se, aproxima-se, e o que a moldura mostra é o que sai. */
 export function criarRecorte({ imagem, saida, redondo, aoMudar }: OpcoesDoRecorte) {
@@ -197,13 +194,11 @@ export function criarRecorte({ imagem, saida, redondo, aoMudar }: OpcoesDoRecort
     elemento,
     focar: () => tela.focus(),
     recortarEm,
-    async gerarBlob(): Promise<Blob | null> {
+    gerarBlob(): Promise<Blob | null> {
       const { largura: width, altura: height } = quadro.tamanhoDaSaida();
       const final = el('canvas', { width, height });
       recortarEm(final);
-      // Um navegador que não escreve WebP devolve PNG sem avisar.
-      const blob = await codificar(final, 'image/webp');
-      return blob && blob.size > PESO_MAX ? codificar(final, 'image/jpeg') : blob;
+      return codificar(final, QUALIDADE);
     },
   };
 }

@@ -4,7 +4,7 @@ import { textoDaFalha } from '../api.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { modal } from '../ui/index.ts';
+import { marcarUm, modal } from '../ui/index.ts';
 import { dia, horas, pais } from './formatos.ts';
 import { listaDeJogos } from './jogos.ts';
 import { arte, juntar, linkDeFora, trazerEstilo } from './pecas.ts';
@@ -92,25 +92,14 @@ function partes(nucleo: Nucleo, usuarioId: string, perfil: PerfilSteam): HTMLEle
     ['Insígnias', () => insignias(perfil)],
   ];
   const corpo = el('div', { class: 'steam-corpo' });
-  const botoes = abas.map(([nome]) => botao(nome, () => mostrar(nome), { class: 'aba' }));
-  function mostrar(escolhida: string): void {
-    abas.forEach(([nome, conteudo], lugar) => {
-      const ativa = nome === escolhida;
-      botoes[lugar]?.classList.toggle('ativa', ativa);
-      botoes[lugar]?.setAttribute('aria-current', String(ativa));
-      if (ativa) corpo.replaceChildren(...conteudo());
-    });
+  const botoes = abas.map(([nome], qual) => botao(nome, () => mostrar(qual), { class: 'aba' }));
+  const fila = el('nav', { class: 'abas', 'aria-label': 'Partes do perfil da Steam' }, ...botoes);
+  function mostrar(qual: number): void {
+    marcarUm(fila, botoes[qual]);
+    corpo.replaceChildren(...(abas[qual]?.[1]() ?? []));
   }
-  mostrar('Mais jogados');
-  return [
-    el(
-      'div',
-      { class: 'steam-abas' },
-      el('nav', { class: 'abas', 'aria-label': 'Partes do perfil da Steam' }, ...botoes),
-      linkDeFora(capturasUrl, '📷 Capturas ↗'),
-    ),
-    corpo,
-  ];
+  mostrar(0);
+  return [el('div', { class: 'steam-abas' }, fila, linkDeFora(capturasUrl, '📷 Capturas ↗')), corpo];
 }
 
 /** O que alguém deixa ver da conta dela na Steam. */

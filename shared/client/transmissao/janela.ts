@@ -1,5 +1,5 @@
 import type { Transmissao } from '../../protocolo/registros.ts';
-import { botaoDeIcone } from '../botoes.ts';
+import { botaoDeIcone, dizerNoBotao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { type Aviso, ligarControlesFlutuantes } from '../ui/index.ts';
@@ -23,8 +23,7 @@ function controle(dica: string, desenho: string, classe: string, aoClicar: () =>
 function pintar(alvo: HTMLButtonElement, dica: string, desenho: string, { classe = 'ativo', ligado = false }): void {
   alvo.classList.toggle(classe, ligado);
   if (alvo.title === dica) return;
-  alvo.title = dica;
-  alvo.ariaLabel = dica;
+  dizerNoBotao(alvo, dica);
   alvo.replaceChildren(icone(desenho));
 }
 
@@ -73,9 +72,9 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
       { class: 'mural-barra' },
       el('div', { class: 'mural-som' }, mudo, volume),
       el('span', { class: 'espaco' }),
-      controle('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
+      document.pictureInPictureEnabled && controle('Picture-in-picture', ICONES.pip, 'tx-pip', alternarJanelaSolta),
       foco,
-      inteira,
+      document.fullscreenEnabled && inteira,
       controle('Parar de assistir', ICONES.fechar, 'tx-fechar', opcoes.aoFechar),
     ),
   );
@@ -83,7 +82,7 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
   async function alternarJanelaSolta(): Promise<void> {
     try {
       if (document.pictureInPictureElement === video) await document.exitPictureInPicture();
-      else await video.requestPictureInPicture?.();
+      else await video.requestPictureInPicture();
     } catch (erro) {
       aviso(`Picture-in-picture indisponível: ${(erro as Error).message}`, true);
     }
@@ -98,10 +97,8 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
   }
   function pintarSom(): void {
     const calada = video.muted || video.volume === 0;
-    const dica = video.muted ? 'Ouvir esta transmissão' : 'Silenciar esta transmissão';
     mudo.replaceChildren(icone(calada ? ICONES.foneMudo : ICONES.volume));
-    mudo.title = dica;
-    mudo.ariaLabel = dica;
+    dizerNoBotao(mudo, video.muted ? 'Ouvir esta transmissão' : 'Silenciar esta transmissão');
     mudo.classList.toggle('ativo-perigo', video.muted);
   }
   function pintarTelaCheia(): void {
@@ -115,7 +112,7 @@ export function criarJanela(transmissao: Transmissao, opcoes: OpcoesDaJanela) {
     video.ariaLabel = titulo.textContent;
   }
   video.addEventListener('volumechange', pintarSom);
-  video.addEventListener('dblclick', alternarTelaCheia);
+  if (document.fullscreenEnabled) video.addEventListener('dblclick', alternarTelaCheia);
   ligarControlesFlutuantes(raiz);
   nomear();
 

@@ -68,6 +68,20 @@ test('cabem quatro janelas e a própria câmera; pedir de novo uma aberta a dest
   );
 });
 
+test('uma janela só oferece o que o navegador tem', async ({ page }) => {
+  const botoes = page.getByRole('button', { name: /^(Tela cheia|Picture-in-picture)$/, includeHidden: true });
+  await fazer(page, "await mural.abrir(tela('1'))");
+  await expect(botoes).toHaveCount(2);
+  await page.evaluate(() => {
+    for (const nome of ['fullscreenEnabled', 'pictureInPictureEnabled']) {
+      Object.defineProperty(document, nome, { value: false });
+    }
+  });
+  await fazer(page, "mural.fecharTodas(); await mural.abrir(tela('2'))");
+  await expect(page.locator('.mural-item')).toContainText('Tela 2');
+  await expect(botoes).toHaveCount(0);
+});
+
 test('uma transmissão que acaba diz isso antes de sair, e uma recusada não deixa janela', async ({ page }) => {
   await pararRelogio(page);
   await fazer(page, "await mural.abrir(tela('1', { usuarioId: 'b' })); recusadas.add('2')");

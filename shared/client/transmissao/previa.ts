@@ -1,3 +1,4 @@
+import { dizerNoBotao } from '../botoes.ts';
 import { el, naFrente } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
 import { ICONES, icone } from '../icones.ts';
@@ -112,8 +113,7 @@ export function ligarPrevia({ video, botao, stream }: OpcoesDaPrevia): { aplicar
     const aFrente = naFrente();
     const dica = ligada ? 'Esconder a prévia' : 'Mostrar a prévia';
     if (botao.title !== dica) botao.replaceChildren(icone(ligada ? ICONES.olho : ICONES.olhoFechado));
-    botao.title = dica;
-    botao.ariaLabel = dica;
+    dizerNoBotao(botao, dica);
     botao.ariaPressed = String(!ligada);
     document.documentElement.classList.toggle('tx-poupando', trilha !== undefined && !aFrente);
     recado.hidden = !trilha || (ligada && aFrente);

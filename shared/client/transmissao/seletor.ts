@@ -1,4 +1,5 @@
 import { el } from '../dom.ts';
+import { segmentos } from '../ui/index.ts';
 import { FPS_RAPIDOS, type Qualidade, RESOLUCOES_RAPIDAS } from './qualidade.ts';
 
 /** Os botões de resolução e de quadros. Mudam a própria `qualidade` recebida. */
@@ -9,30 +10,13 @@ export function criarSeletorQualidade(qualidade: Qualidade, aoMudar?: (qualidade
     valores: readonly Qualidade[Campo][],
     unidade: string,
   ): HTMLElement {
-    const botoes = valores.map((valor) =>
-      el(
-        'button',
-        {
-          type: 'button',
-          onclick() {
-            if (qualidade[campo] === valor) return;
-            qualidade[campo] = valor;
-            pintar();
-            aoMudar?.(qualidade);
-          },
-        },
-        `${valor}${unidade}`,
-      ),
-    );
-    function pintar(): void {
-      for (const [i, botao] of botoes.entries()) {
-        const escolhido = valores[i] === qualidade[campo];
-        botao.classList.toggle('ativo', escolhido);
-        botao.ariaPressed = String(escolhido);
-      }
-    }
-    pintar();
-    const faixa = el('div', { class: 'fontes-segmento', role: 'group', 'aria-label': titulo }, ...botoes);
+    const opcoes = valores.map((valor) => [valor, `${valor}${unidade}`] as const);
+    const { faixa, marcar } = segmentos(titulo, opcoes, (valor) => {
+      if (qualidade[campo] === valor) return;
+      qualidade[campo] = valor;
+      aoMudar?.(qualidade);
+    });
+    marcar(qualidade[campo]);
     return el('div', { class: 'fontes-qualidade-grupo' }, titulo, faixa);
   }
   return el(

@@ -21,12 +21,8 @@ export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: T
         ? `Câmera de ${usuario} — clique para ver`
         : `${usuario} está transmitindo — clique para assistir`;
       const dica = souEu ? minha : dela;
-      const abrir = (evento: MouseEvent) => {
-        // A linha abre o volume da pessoa.
-        evento.stopPropagation();
-        // O segundo clique de um duplo destacaria a janela que o primeiro abriu.
-        if (evento.detail < 2) assistir(transmissao);
-      };
+      // O segundo clique de um duplo destacaria a janela que o primeiro abriu.
+      const abrir = ({ detail }: MouseEvent) => detail < 2 && assistir(transmissao);
       return el(
         souEu ? 'span' : 'button',
         {
@@ -34,9 +30,7 @@ export function criarSelos({ estado }: EstadoDaPagina, assistir: (transmissao: T
           title: dica,
           'aria-label': dica,
           'data-id': `${transmissao.id}-selo`,
-          ...(souEu
-            ? { role: 'img' }
-            : { type: 'button', onclick: abrir, onkeydown: (evento: Event) => evento.stopPropagation() }),
+          ...(souEu ? { role: 'img' } : { type: 'button', onclick: abrir }),
         },
         conteudo(),
       );

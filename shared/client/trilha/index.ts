@@ -155,7 +155,9 @@ export function ligarTrilha(nucleo: Nucleo, conversa: Conversa) {
 
   function desenhar(): void {
     const comPessoas = pagina.modo() === 'dm' || estado.abaDoInicio === 'amigos';
-    bolhaInicio.classList.toggle('ativa', pagina.modo() !== 'sala' && comPessoas);
+    const aqui = pagina.modo() !== 'sala' && comPessoas;
+    bolhaInicio.classList.toggle('ativa', aqui);
+    bolhaInicio.ariaCurrent = aqui ? 'true' : null;
     const pedidos = estado.amizades?.recebidos.length ?? 0;
     const numero = el('span', { class: 'bolha-badge bolha-extra' }, ate(99, pedidos));
     pintarMarca(bolhaInicio, 'bolha-badge', pedidos > 0 ? numero : null);

@@ -24,4 +24,5 @@ export { aoPedirMenu, soToca } from './pedir-menu.ts';
 export { criarPopover, type Popover, posicionarAncorado, vigiarSaida } from './popover.ts';
 export { coberta, escreveuHaMs, vigiarEscrita } from './sossego.ts';
 export { type Aviso, criarTorradas } from './torradas.ts';
+export { marcarUm, segmentos } from './um-de-varios.ts';
 export { criarVez } from './vez.ts';

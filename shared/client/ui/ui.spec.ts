@@ -521,3 +521,41 @@ test('o Tab dá a volta dentro da caixa, sem se perder na página de trás', asy
     await expect(alvo).toBeFocused();
   }
 });
+
+test('de vários botões um vale: valores são opções de rádio, e partes de uma tela têm a atual', async ({ page }) => {
+  await abrir(page, '<nav><button>Amigos</button><button>Pedidos</button></nav>');
+  await page.evaluate(() => {
+    const { marcarUm, segmentos } = window.ui;
+    const { faixa, marcar } = segmentos(
+      'Letra',
+      [...'abcd'].map((letra) => [letra, letra] as const),
+      (letra) => window.diario.push(letra),
+    );
+    document.body.append(faixa);
+    const terceira = faixa.querySelectorAll('button')[2];
+    if (terceira) terceira.disabled = true;
+    marcar('b');
+    const nav = document.querySelector('nav');
+    if (nav) marcarUm(nav, nav.querySelector('button'));
+  });
+  await expect(page.locator('[aria-current]')).toHaveText(['Amigos']);
+  const letras = page.getByRole('radiogroup', { name: 'Letra' });
+  const letra = (name: string) => letras.getByRole('radio', { name });
+
+  // Uma parada do Tab para todas: a que vale. As setas andam em roda, sem escolher nem parar na desligada.
+  await page.getByRole('button', { name: 'Pedidos' }).focus();
+  await page.keyboard.press('Tab');
+  await expect(letra('b')).toBeFocused();
+  for (const [tecla, onde] of [
+    ['ArrowRight', 'd'],
+    ['ArrowDown', 'a'],
+    ['ArrowLeft', 'd'],
+  ] as const) {
+    await page.keyboard.press(tecla);
+    await expect(letra(onde)).toBeFocused();
+  }
+  await expect(letra('b')).toBeChecked();
+  await page.keyboard.press('Space');
+  await expect(letras.getByRole('radio', { checked: true })).toHaveText(['d']);
+  expect(await diario(page)).toEqual(['d']);
+});

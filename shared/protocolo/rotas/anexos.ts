@@ -1,5 +1,5 @@
 import { texto } from '../campos.ts';
-import { type Arquivo, le, responde } from './rota.ts';
+import { le, responde } from './rota.ts';
 
 export interface AnexoEnviado {
   id: string;
@@ -14,5 +14,5 @@ export const anexos = {
   /** Cada parte diz quanto já chegou; a última responde pelo arquivo inteiro. */
   'POST /salas/:salaId/anexos/partes': responde<{ envio: string; recebido: number } | { anexo: AnexoEnviado }>(),
   'GET /anexos/limites': responde<{ tamanhoMax: number | null; cotaPorSala: number }>(),
-  'GET /anexos/:id': le({ baixar: texto }).responde<Arquivo>(),
+  'GET /anexos/:id': le({ baixar: texto }).mandaMidia(),
 };

@@ -10,7 +10,7 @@ import type {
   SalaAberta,
 } from '../comunidade.ts';
 import type { GrupoDeReacao, LinhaDaSala } from '../registros.ts';
-import { type Arquivo, type Feito, le, responde } from './rota.ts';
+import { type Feito, le, mandaMidia, responde } from './rota.ts';
 
 /** O que quem abre a comunidade precisa saber de si. */
 export interface ResumoDaComunidade {
@@ -58,7 +58,7 @@ export const comunidade = {
   'POST /comunidade/posts/:id/foto/partes': responde<ParteDaFoto>(),
   'POST /comunidade/posts/:id/original': responde<UmaPublicacao>(),
   'POST /comunidade/posts/:id/original/partes': responde<ParteDaFoto>(),
-  'GET /comunidade/posts/:id/foto': le({ original: texto, v: texto }).responde<Arquivo>(),
+  'GET /comunidade/posts/:id/foto': le({ original: texto, v: texto }).mandaMidia(),
 
   'POST /comunidade/posts/:id/curtir': le({ sim: naoFalso }).responde<UmaPublicacao>(),
   'POST /comunidade/posts/:id/reagir': le({ emoji: texto }).responde<UmaPublicacao>(),
@@ -78,12 +78,12 @@ export const comunidade = {
 
   /** Para quem não modera, nada disto existe. */
   'GET /comunidade/moderacao': responde<{ fila: ItemDaModeracao[]; banidos: PessoaBanida[] }>(),
-  'GET /comunidade/moderacao/posts/:id/foto': responde<Arquivo>(),
+  'GET /comunidade/moderacao/posts/:id/foto': mandaMidia(),
   'POST /comunidade/moderacao/posts/:id': le({ acao: texto, motivo: texto }).responde<Feito & { pendentes: number }>(),
   'POST /comunidade/moderacao/usuarios/:id/desbanir': responde<Feito>(),
 
   'GET /comunidade/salas': le({ q: texto }).responde<{ salas: (SalaAberta & { emVoz: number })[] }>(),
-  'GET /comunidade/salas/:salaId/icone': le({ t: texto }).responde<Arquivo>(),
+  'GET /comunidade/salas/:salaId/icone': le({ t: texto }).mandaMidia(),
   'POST /comunidade/salas/:salaId/entrar': responde<{ sala: LinhaDaSala; jaEra: boolean }>(),
   'POST /salas/:salaId/vitrine': le({ publica: booleano, descricao: soTexto }).responde<{ sala: LinhaDaSala }>(),
 };

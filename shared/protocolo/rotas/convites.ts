@@ -1,7 +1,7 @@
 import { comoVeio, id, texto } from '../campos.ts';
 import type { LinhaDaSala } from '../registros.ts';
 import type { PessoaComPresenca } from './amigos.ts';
-import { type Arquivo, type Feito, le, responde } from './rota.ts';
+import { type Feito, le, responde } from './rota.ts';
 
 export interface Convite {
   codigo: string;
@@ -30,7 +30,7 @@ export const convites = {
   'POST /salas/:salaId/convidar': le({ usuarioId: id }).responde<Feito>(),
 
   'GET /convites/:codigo': responde<{ convite: PreviaDoConvite }>(),
-  'GET /convites/:codigo/icone': le({ v: texto }).responde<Arquivo>(),
+  'GET /convites/:codigo/icone': le({ v: texto }).mandaMidia(),
   'POST /convites/:codigo/aceitar': responde<{ sala: LinhaDaSala; jaEra: boolean }>(),
   'DELETE /convites/:codigo': responde<Feito>(),
 };

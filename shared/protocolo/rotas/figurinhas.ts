@@ -1,5 +1,5 @@
 import type { Figurinha } from '../registros.ts';
-import { type Arquivo, type Feito, responde } from './rota.ts';
+import { type Feito, mandaMidia, responde } from './rota.ts';
 
 export interface FigurinhasDaSala {
   figurinhas: Figurinha[];
@@ -12,5 +12,5 @@ export const figurinhas = {
   'GET /salas/:salaId/figurinhas': responde<FigurinhasDaSala>(),
   'POST /salas/:salaId/figurinhas': responde<{ figurinha: Figurinha }>(),
   'DELETE /salas/:salaId/figurinhas/:figId': responde<Feito>(),
-  'GET /figurinhas/:id': responde<Arquivo>(),
+  'GET /figurinhas/:id': mandaMidia(),
 };

@@ -1,16 +1,16 @@
 import { texto } from '../campos.ts';
 import type { ContaPropria, LinhaDaSala } from '../registros.ts';
-import { type Arquivo, le, responde } from './rota.ts';
+import { le, responde } from './rota.ts';
 
 /** O corpo dos envios é a imagem em si. */
 export const imagens = {
   'POST /perfil/avatar': responde<{ usuario: ContaPropria }>(),
   'DELETE /perfil/avatar': responde<{ usuario: ContaPropria }>(),
-  'GET /avatares/:userId': le({ v: texto }).responde<Arquivo>(),
+  'GET /avatares/:userId': le({ v: texto }).mandaMidia(),
   'POST /perfil/capa': responde<{ usuario: ContaPropria }>(),
   'DELETE /perfil/capa': responde<{ usuario: ContaPropria }>(),
-  'GET /capas/:userId': le({ v: texto }).responde<Arquivo>(),
+  'GET /capas/:userId': le({ v: texto }).mandaMidia(),
   'POST /salas/:salaId/icone': responde<{ sala: LinhaDaSala }>(),
   'DELETE /salas/:salaId/icone': responde<{ sala: LinhaDaSala }>(),
-  'GET /salas/:salaId/icone': le({ t: texto }).responde<Arquivo>(),
+  'GET /salas/:salaId/icone': le({ t: texto }).mandaMidia(),
 };

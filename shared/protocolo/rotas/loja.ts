@@ -1,6 +1,6 @@
 import { id, naoFalso, numero, texto, verdadeiro } from '../campos.ts';
 import type { ContaPropria, ItemDaLoja } from '../registros.ts';
-import { type Arquivo, type Feito, le, responde } from './rota.ts';
+import { type Feito, le, mandaMidia, responde } from './rota.ts';
 
 export interface MovimentoDePontos {
   pontos: number;
@@ -45,7 +45,7 @@ const item = {
 
 export const loja = {
   'GET /loja/itens': responde<{ itens: ItemDaLoja[] }>(),
-  'GET /loja/arte/:arquivo': responde<Arquivo>(),
+  'GET /loja/arte/:arquivo': mandaMidia(),
   'GET /loja/extrato': responde<{ pontos: number; extrato: MovimentoDePontos[] }>(),
   /** `preco` é o que a pessoa viu e aceitou. Uma recusa por falta de pontos diz quantos em `faltam`. */
   'POST /loja/comprar': le({ item: id, usar: verdadeiro, preco: numero }).responde<{

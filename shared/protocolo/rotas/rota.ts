@@ -5,14 +5,17 @@ export interface Rota<Campos extends Tabela = Tabela, Resposta extends object = 
   campos: Campos;
   /** Só um tipo: nenhuma rota traz este campo de verdade. */
   resposta?: Resposta;
+  /** Manda uma imagem ou um som, que a página pede pelo endereço. */
+  midia?: true;
 }
 
 export const le = <Campos extends Tabela>(campos: Campos) => ({
   responde: <Resposta extends object>(): Rota<Campos, Resposta> => ({ campos }),
+  mandaMidia: (): Rota<Campos, Arquivo> => ({ campos, midia: true }),
 });
 
 /** Uma rota que não lê campo nenhum, ou cujo corpo é o arquivo em si. */
-export const { responde } = le({});
+export const { responde, mandaMidia } = le({});
 
 export interface Feito {
   ok: true;

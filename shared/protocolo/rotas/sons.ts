@@ -1,6 +1,6 @@
 import { texto } from '../campos.ts';
 import type { ContaPropria, Som } from '../registros.ts';
-import { type Arquivo, type Feito, le, responde } from './rota.ts';
+import { type Feito, le, mandaMidia, responde } from './rota.ts';
 
 export interface SonsDaSala {
   sons: Som[];
@@ -13,9 +13,9 @@ export const sons = {
   'GET /salas/:salaId/sons': responde<SonsDaSala>(),
   'POST /salas/:salaId/sons': responde<{ som: Som }>(),
   'DELETE /salas/:salaId/sons/:somId': responde<Feito>(),
-  'GET /sons/:id': responde<Arquivo>(),
+  'GET /sons/:id': mandaMidia(),
 
   'POST /perfil/som-entrada': responde<{ usuario: ContaPropria }>(),
   'DELETE /perfil/som-entrada': responde<{ usuario: ContaPropria }>(),
-  'GET /sons-entrada/:userId': le({ v: texto }).responde<Arquivo>(),
+  'GET /sons-entrada/:userId': le({ v: texto }).mandaMidia(),
 };

@@ -18,12 +18,16 @@ async function abrirCanal(page: Page, total: number, ultimaLida: number | null):
        chat,
        criarMensagem: (m, agrupada) => el('div', { class: agrupada ? 'msg agrupada' : 'msg' }, m.texto),
        pintarMensagem: (elemento, m, agrupada) => elemento.classList.toggle('agrupada', agrupada),
-       carregarAntes: async ({ id }, quantas = 50) => todas.filter((m) => m.id < id).slice(-quantas),
+       carregarAntes: async ({ id }, quantas = 50) => {
+         window.pedidos++;
+         if (window.semLinha) throw new TypeError('Failed to fetch');
+         return todas.filter((m) => m.id < id).slice(-quantas);
+       },
        marcarLida: ({ id }) => lidas.push(id),
        vazio: () => el('p', { class: 'chat-vazio' }, 'vazio'),
        aoVoltarAoPresente: () => lista.abrir(todas.slice(-50), todas.length),
      });
-     Object.assign(window, { lista, lidas, mensagem, chat, todas });
+     Object.assign(window, { lista, lidas, mensagem, chat, todas, pedidos: 0 });
      lista.abrir(todas.slice(-50), ${ultimaLida});`,
     { corpo: '<style>body { display: grid; height: 100vh } .chat { height: 600px } .msg { height: 40px }</style>' },
   );
@@ -156,4 +160,97 @@ test('uma resposta que chega depois de outro canal abrir não desenha nada', asy
   await page.evaluate('lista.abrir(Array.from({ length: 3 }, (_, n) => mensagem(n + 1)), 3)');
   await page.waitForTimeout(50);
   expect(await page.locator('.msg').allTextContents()).toEqual(['mensagem 1', 'mensagem 2', 'mensagem 3']);
+});
+
+test('quem lê acima do fim fica onde está, mude o que mudar', async ({ page }) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  // Cada caso muda tudo num quadro só, como o navegador ao virar um telefone.
+  const casos = {
+    'uma largura em que cada texto ocupa mais linhas': "chat.style.width = '300px'; crescer('.msg', 65)",
+    'um telefone que se vira': "chat.style.height = '200px'; crescer('.msg', 25)",
+    'um cartão que ninguém anunciou': 'crescer(\'[data-msg-id="70"]\', 330)',
+    'um cartão anunciado': 'lista.crescer(() => crescer(\'[data-msg-id="70"]\', 330))',
+  };
+  for (const [nome, mudar] of Object.entries(casos)) {
+    await abrirCanal(page, 100, 100);
+    await page.evaluate(
+      "window.crescer = (quais, px) => { for (const m of chat.querySelectorAll(quais)) m.style.height = px + 'px' }",
+    );
+    await page.evaluate('chat.scrollTo({ top: 1000 })');
+    await page.waitForTimeout(50);
+    const lida = await page.evaluate<string>(
+      "[...chat.querySelectorAll('.msg')].find((m) => m.getBoundingClientRect().top >= chat.getBoundingClientRect().top).textContent",
+    );
+    const antes = await topoDe(page, lida);
+    await page.evaluate(mudar);
+    await page.waitForTimeout(100);
+    expect(Math.abs((await topoDe(page, lida)) - antes), nome).toBeLessThan(1);
+    await expect(page.locator('.chat-descer'), nome).toBeVisible();
+  }
+});
+
+test('um salto chega à mensagem, por mais que a conversa cresça no caminho', async ({ page }) => {
+  for (const alvo of [55, 75, 92]) {
+    await abrirCanal(page, 100, 100);
+    await page.evaluate(`lista.destacar(${alvo})`);
+    // Os cartões dos links chegam de uma linha lenta, acima e abaixo do alvo.
+    for (const id of [99, 60, 85, 52, 95, 70]) {
+      await page.evaluate(
+        `lista.crescer(() => { chat.querySelector('[data-msg-id="${id}"]').style.height = '370px' })`,
+      );
+      await page.waitForTimeout(60);
+    }
+    await page.waitForTimeout(700);
+    await expect(page.getByText(`mensagem ${alvo}`, { exact: true }), `${alvo}`).toBeInViewport({ ratio: 1 });
+  }
+});
+
+test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async ({ page }) => {
+  await abrirCanal(page, 100, 100);
+  await page.evaluate("chat.style.height = '500px'");
+  await page.waitForTimeout(100);
+  // A barra da resposta se fecha, a rolagem se move com ela, e a mensagem chega; só depois o navegador conta que rolou.
+  await page.evaluate(`
+    chat.style.height = '600px';
+    void chat.scrollTop;
+    lista.adicionar(mensagem(101));
+    chat.querySelector('[data-msg-id="101"]').style.height = '300px';
+    chat.dispatchEvent(new Event('scroll'));
+    lista.adicionar(mensagem(102));`);
+  await expect.poll(() => noFim(page)).toBe(true);
+  await expect(page.locator('.chat-descer')).toBeHidden();
+});
+
+test('o passado vem a quem o procura, mesmo onde não há o que rolar', async ({ page }) => {
+  const carregadas = () => page.locator('.msg').count();
+  const rodaParaCima = async () => {
+    await page.locator('.chat').hover();
+    await page.mouse.wheel(0, -100);
+  };
+  // Há tanto por ler que a barra fica acima da mais antiga das que vieram.
+  await abrirCanal(page, 600, 10);
+  await expect(page.locator('.chat-novas')).toBeInViewport();
+  await rodaParaCima();
+  await expect.poll(carregadas).toBeGreaterThan(250);
+
+  // A tela é mais alta do que uma página de mensagens.
+  await abrirCanal(page, 120, 120);
+  await page.evaluate("chat.style.height = '3000px'");
+  await expect.poll(carregadas).toBeGreaterThan(75);
+
+  // O pedido falhou no topo, onde a roda não rola mais nada.
+  await abrirCanal(page, 70, 70);
+  await page.evaluate('window.semLinha = true; chat.scrollTo({ top: 0 })');
+  await expect.poll(() => page.evaluate('pedidos')).toBe(1);
+  await page.evaluate('window.semLinha = false');
+  await rodaParaCima();
+  await expect.poll(carregadas).toBe(70);
+
+  // Uma conversa curta só pergunta uma vez, e quando alguém quer mais.
+  await abrirCanal(page, 6, 6);
+  await page.waitForTimeout(100);
+  expect(await page.evaluate('pedidos')).toBe(0);
+  for (let vez = 0; vez < 3; vez++) await rodaParaCima();
+  await page.waitForTimeout(100);
+  expect(await page.evaluate('pedidos')).toBe(1);
 });

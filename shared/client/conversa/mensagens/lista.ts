@@ -1,6 +1,8 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
+import { MENSAGENS_POR_CANAL } from '../../cache-salas.ts';
 import { el, naFrente } from '../../dom.ts';
-import { entrar, semMovimento } from '../../ui/index.ts';
+import { insistir } from '../../nucleo/insistir.ts';
+import { entrar } from '../../ui/index.ts';
 import { ligarApontada } from './apontada.ts';
 import { desenharEsqueleto } from './esqueleto.ts';
 import { apagaram, chegou, type Mudanca, mudou } from './mudancas.ts';
@@ -75,7 +77,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   const botaoDescer = el('button', { type: 'button', class: 'chat-descer', hidden: true, onclick: aoPedirParaDescer });
   const pe = el('div', { class: 'chat-pe' }, botaoDescer);
-  const rolagem = criarRolagem(chat, { montando: () => montando, aoMudar: refrescar, aoChegarAoTopo: carregarMais });
+  const rolagem = criarRolagem(chat, { aoMudar: refrescar, aoChegarAoTopo: carregarMais });
 
   const apontada = ligarApontada(chat, ({ dataset }) => {
     const m = lista.find(({ id }) => String(id) === dataset.msgId);
@@ -164,6 +166,11 @@ export function controleChat(opcoes: OpcoesDaLista) {
     return ++geracao;
   }
 
+  function mostrarEsqueleto(): void {
+    chat.replaceChildren(desenharEsqueleto(), pe);
+    rolagem.descer();
+  }
+
   function desenharTudo(ultimaLida: number | null): void {
     calar();
     const partes: HTMLElement[] = lista.length === 0 ? [vazio()] : [];
@@ -179,12 +186,17 @@ export function controleChat(opcoes: OpcoesDaLista) {
       anterior = m;
     }
     chat.replaceChildren(...partes, pe);
-    const topoDaBarra = barra
-      ? barra.getBoundingClientRect().top - chat.getBoundingClientRect().top + chat.scrollTop
-      : Number.POSITIVE_INFINITY;
-    // Sem nada novo, ou com tudo o que é novo cabendo na tela, a pessoa já está no fim.
-    if (topoDaBarra >= chat.scrollHeight - chat.clientHeight) rolagem.descer();
-    else rolagem.irPara(Math.max(topoDaBarra - ACIMA_DA_BARRA, 0));
+    if (rolagem.manter()) return;
+    const primeiraNova = elementoDe(lista.find(({ id }) => id > (ultimaLida ?? 0))?.id);
+    if (!barra || !primeiraNova) {
+      rolagem.descer();
+      return;
+    }
+    const topoDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top;
+    const aberto = chat.scrollTop + topoDe(barra) - topoDe(chat);
+    // Com tudo o que é novo cabendo na tela, a pessoa já está no fim.
+    const acima = aberto + chat.clientHeight >= chat.scrollHeight ? 0 : ACIMA_DA_BARRA;
+    rolagem.abrirEm(primeiraNova, acima + topoDe(primeiraNova) - topoDe(barra));
   }
 
   /** As mais antigas voltam quando a pessoa rolar até elas. */
@@ -212,6 +224,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
   ): Promise<void> {
     const outra = ehOutraConversa(mensagens);
     const vez = recomecar(mensagens);
+    rolagem.largar();
     guardada = deAntes;
     montando = true;
     lidaEnviada = ultimaLida ?? 0;
@@ -221,7 +234,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
       const primeira = lista[0];
       if (!primeira || primeira.id <= ultimaLida) break;
       // A mesma conversa, mais nova, só troca quando estiver pronta.
-      if (outra && busca === 0) chat.replaceChildren(desenharEsqueleto(), pe);
+      if (outra && busca === 0) mostrarEsqueleto();
       const pagina = await carregarAntes(primeira, MENSAGENS_NA_BUSCA).catch(() => null);
       if (vez !== geracao) return;
       if (!pagina) break;
@@ -242,43 +255,48 @@ export function controleChat(opcoes: OpcoesDaLista) {
     recomecar(mensagens);
     noPassado = true;
     if (outra) entrar(chat);
+    rolagem.largar();
     desenharTudo(null);
-    rolagem.irPara(chat.scrollTop);
     // De um trecho que acabou de chegar não há de onde vir rolando.
-    destacar(alvoId, 'instant');
+    destacar(alvoId, { suave: false });
   }
 
   function esqueleto(): void {
     if (!comEsqueleto) entrar(chat);
     recomecar([]);
     comEsqueleto = true;
-    botaoDescer.hidden = true;
-    chat.replaceChildren(desenharEsqueleto(), pe);
+    mostrarEsqueleto();
   }
 
-  /** Põe o passado acima do que está na tela, sem que nada na tela saia do lugar. */
-  async function carregarMais(): Promise<void> {
+  /**
+   * Põe o passado acima do que está na tela, sem que nada na tela saia do lugar. Menos do que uma página cheia costuma
+   * ser a conversa inteira: aí só quem mexe nela faz perguntar.
+   */
+  async function carregarMais(mexeu: boolean): Promise<void> {
     const primeira = lista[0];
     if (!primeira || carregando || acabou || montando) return;
+    if (!mexeu && lista.length < MENSAGENS_POR_CANAL) return;
     const vez = geracao;
     carregando = true;
-    const pagina = await carregarAntes(primeira).catch(() => null);
+    const pagina = await insistir(
+      () => carregarAntes(primeira),
+      () => vez === geracao,
+    ).catch(() => null);
     if (vez !== geracao) return;
     carregando = false;
     if (!pagina) return;
     acabou = pagina.length === 0;
     if (acabou) return;
 
-    // A mais antiga pode mudar de tamanho, se passar a continuar a fala de outra.
-    rolagem.mudarEmVolta((lista[1] ?? lista[0])?.id, () => {
-      const topo = lista[0];
+    const topo = lista[0];
+    lista = [...pagina, ...lista];
+    rolagem.mudar(() => {
       const elementoDoTopo = elementoDe(topo?.id);
       if (topo && elementoDoTopo && !elementoDoTopo.previousElementSibling) pintar(elementoDoTopo, topo, pagina.at(-1));
       chat.querySelector('.chat-vazio')?.remove();
       calar();
       chat.prepend(...pagina.map((m, posicao) => desenhar(m, pagina[posicao - 1])));
     });
-    lista = [...pagina, ...lista];
   }
 
   const pintar = (elemento: HTMLElement, m: Mensagem, anterior?: Mensagem) =>
@@ -365,10 +383,10 @@ export function controleChat(opcoes: OpcoesDaLista) {
     });
   }
 
-  function destacar(id: number, behavior: ScrollBehavior = semMovimento() ? 'instant' : 'smooth'): boolean {
+  function destacar(id: number, { suave = true } = {}): boolean {
     const elemento = elementoDe(id);
     if (!elemento) return false;
-    elemento.scrollIntoView({ block: 'center', behavior });
+    rolagem.levarA(elemento, { suave });
     elemento.classList.remove('destaque');
     // Ler uma medida aplica a troca de classe, e um segundo clique pisca de novo.
     void elemento.offsetWidth;
@@ -417,6 +435,15 @@ export function controleChat(opcoes: OpcoesDaLista) {
     },
     irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
+    /** A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. */
+    lendoAcima: () => noPassado || rolagem.lendoAcima(),
+    /** Depois de `ultima` falta um pedaço da conversa. Quem lê antes dele fica, e o botão leva às mais recentes. */
+    pararEm(ultima: number): void {
+      for (const { id } of lista.filter((m) => m.id > ultima)) remover(id);
+      noPassado = true;
+      novasFora = 0;
+      refrescar();
+    },
     lendo,
     /** O servidor ainda conta por ler o que aqui já está lido. */
     lerDeNovo(): void {

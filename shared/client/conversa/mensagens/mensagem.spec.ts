@@ -96,7 +96,7 @@ test('as reações dizem quem reagiu, e o nome vem na cor do cargo', async ({ pa
     ],
   });
   const chips = page.locator('.reacao[aria-pressed]');
-  await expect(chips.first()).toHaveAttribute('title', 'Ana, você, Caio, Duda, Enzo, Fê e mais 2 reagiu com 👍');
+  await expect(chips.first()).toHaveAttribute('title', 'Ana, você, Caio, Duda, Enzo, Fê e mais 2 reagiram com 👍');
   await expect(chips.first()).toHaveClass(/minha/);
   await expect(chips.last()).toHaveAttribute('title', 'Caio reagiu com 🔥');
   await expect(page.locator('.msg-cab b')).toHaveAttribute('style', /#00ff00/);

@@ -4,79 +4,135 @@ import { semMovimento } from '../../ui/index.ts';
 const FOLGA = 80;
 /** Perto assim do topo, as mensagens mais antigas já vêm. */
 const PERTO_DO_TOPO = 400;
+/** Uma rolagem suave que não anda por este tempo não anda mais. */
 const SUAVE_MS = 450;
 
-export interface OpcoesDaRolagem {
-  /** Enquanto a conversa se monta, a posição não quer dizer nada. */
-  montando: () => boolean;
-  /** A pessoa foi para outro ponto, ou a conversa voltou ao fim. */
-  aoMudar: () => void;
-  aoChegarAoTopo: () => void;
+/** Uma mensagem, e a que distância do alto da conversa ela tem de ficar. */
+interface Ancora {
+  id: string;
+  y: number;
 }
 
-/** O lugar da conversa em que se está: quem lê o fim continua nele, e quem lê o passado não sai do lugar. */
-export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoTopo }: OpcoesDaRolagem) {
+export interface OpcoesDaRolagem {
+  /** A pessoa foi para outro ponto, ou a conversa voltou ao fim. */
+  aoMudar: () => void;
+  /** O começo do que está carregado se vê, ou quase. `mexeu` é de quem o procura; sem isso, ele só apareceu. */
+  aoChegarAoTopo: (mexeu: boolean) => void;
+}
+
+/**
+ * O lugar da conversa em que se está: o fim dela, ou uma mensagem num ponto da tela. Mude o que mudar, é ele que fica.
+ * Só a pessoa o troca: rolando, ou pedindo para ir a outro.
+ */
+export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: OpcoesDaRolagem) {
+  /** Nula é o fim da conversa. */
+  let ancora: Ancora | null = null;
   let noFim = true;
-  /** Onde a própria página deixou a rolagem: estar ali é estar no fim, mesmo que algo tenha crescido depois. */
-  let alvo = -1;
-  let suaveAte = 0;
-  let ultimoTopo = 0;
-  let desceuEm = 0;
-  /** A janela mudou de tamanho neste quadro. */
-  let daJanela = false;
+  /** A pessoa saiu do lugar em que a conversa se abriu. */
+  let escolhido = false;
+  /** Como a página deixou a rolagem: o que se move depois é da pessoa, a não ser que a tela tenha mudado de tamanho. */
+  let [topo, largura, altura] = [0, 0, 0];
+  /** O relógio da rolagem suave a caminho do lugar, e aonde ela vai dar; zero quando não há nenhuma. */
+  let viagem = 0;
+  let destino = 0;
 
-  /** O que falta à rolagem, que só para em pixels inteiros: somado a cada cartão que chega, tiraria a pessoa do lugar. */
-  let resto = 0;
+  const elementoDe = (id: string) => chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
+  const yDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top - chat.getBoundingClientRect().top;
+  const pertoDoFim = () => chat.scrollHeight - chat.scrollTop - chat.clientHeight < FOLGA;
 
-  const rolarPara = (topo: number) => chat.scrollTo({ top: topo, behavior: 'instant' });
+  /** Onde a rolagem tem de estar para o lugar se ver. */
+  function certo(): number {
+    const fim = Math.max(chat.scrollHeight - chat.clientHeight, 0);
+    if (!ancora) return fim;
+    const elemento = elementoDe(ancora.id);
+    if (!elemento) return chat.scrollTop;
+    // Numa tela que encolheu, ela ficaria de fora.
+    const y = ancora.y < chat.clientHeight ? ancora.y : chat.clientHeight / 2;
+    return Math.min(Math.max(chat.scrollTop + yDe(elemento) - y, 0), fim);
+  }
 
-  function descer(anima = false): void {
-    noFim = true;
-    const fim = chat.scrollHeight - chat.clientHeight;
-    suaveAte = anima ? Date.now() + SUAVE_MS : 0;
-    if (anima) chat.scrollTo({ top: fim, behavior: 'smooth' });
-    else rolarPara(fim);
-    // Lido de volta: com a tela ampliada, a posição alcançada não é a pedida.
-    alvo = anima ? fim : chat.scrollTop;
+  function assentar(mexeu = false): void {
+    clearTimeout(viagem);
+    viagem = 0;
+    [topo, largura, altura] = [chat.scrollTop, chat.clientWidth, chat.clientHeight];
     aoMudar();
+    // Escondida, a conversa não tem medidas.
+    if (altura > 0 && topo < PERTO_DO_TOPO) aoChegarAoTopo(mexeu);
   }
 
-  const continuarNoFim = () => {
-    if (noFim && !montando()) descer();
-  };
-
-  /** Muda a conversa em volta de uma mensagem, que continua no mesmo ponto da tela. */
-  function mudarEmVolta(id: number | string | undefined, mudar: () => void): void {
-    const topo = () => chat.querySelector(`[data-msg-id="${id}"]`)?.getBoundingClientRect().top;
-    const antes = topo();
-    mudar();
-    const depois = topo();
-    if (antes === undefined || depois === undefined) return;
-    const certo = chat.scrollTop + depois - antes + resto;
-    rolarPara(certo);
-    resto = (certo - chat.scrollTop) % 1;
+  /** Uma rolagem suave só muda de rumo quando o lugar a que ela vai mudou mesmo: pedida de novo, pararia no meio. */
+  function viajar(): void {
+    const novo = certo();
+    if (viagem === 0 || Math.abs(novo - destino) >= 1) chat.scrollTo({ top: novo, behavior: 'smooth' });
+    destino = novo;
+    clearTimeout(viagem);
+    viagem = window.setTimeout(chegar, SUAVE_MS);
   }
 
-  /** A primeira mensagem que começa dentro da tela. */
-  function primeiraVisivel(): string | undefined {
-    const { top } = chat.getBoundingClientRect();
-    const mensagens = [...chat.querySelectorAll<HTMLElement>('[data-msg-id]')];
-    return mensagens.find((mensagem) => mensagem.getBoundingClientRect().top >= top)?.dataset.msgId;
+  function rolar(): void {
+    const novo = certo();
+    // Uma rolagem suave a caminho só para quando outra a substitui.
+    if (viagem !== 0 || Math.abs(novo - chat.scrollTop) >= 1) chat.scrollTo({ top: novo, behavior: 'instant' });
   }
 
-  /** Muda o que está na tela. Quem lia o fim continua no fim, e quem lia o passado não sai do lugar. */
-  function mudar(fazer: () => void): void {
-    if (!noFim) {
-      mudarEmVolta(primeiraVisivel(), fazer);
-      return;
+  function chegar(): void {
+    rolar();
+    noFim = pertoDoFim();
+    assentar();
+  }
+
+  /** Põe de novo na tela o lugar em que se está. */
+  function acertar(): void {
+    if (chat.clientHeight === 0) return;
+    if (viagem !== 0) viajar();
+    else {
+      rolar();
+      if (ancora) noFim &&= pertoDoFim();
+      assentar();
     }
+  }
+
+  function ir(nova: Ancora | null, suave = false): void {
+    ancora = nova;
+    noFim = nova === null;
+    if (suave && !semMovimento() && Math.abs(certo() - chat.scrollTop) >= 1) {
+      viajar();
+      aoMudar();
+    } else chegar();
+  }
+
+  /** A que fica parada quando a pessoa para aqui: a primeira que começa dentro da tela ou, se nenhuma começa, a que a enche. */
+  function primeiraVisivel(): HTMLElement | undefined {
+    const mensagens = [...chat.querySelectorAll<HTMLElement>('[data-msg-id]')];
+    // A mais antiga muda de tamanho se passa a continuar a fala de outra, que ainda vem.
+    let [de, ate] = [Math.min(1, mensagens.length), mensagens.length];
+    while (de < ate) {
+      const meio = (de + ate) >> 1;
+      if (yDe(mensagens[meio] as HTMLElement) < 0) de = meio + 1;
+      else ate = meio;
+    }
+    const primeira = mensagens[de];
+    return primeira && yDe(primeira) < chat.clientHeight ? primeira : mensagens[de - 1];
+  }
+
+  /** A pessoa está aqui porque quis. */
+  function ficar(): void {
+    const primeira = pertoDoFim() ? undefined : primeiraVisivel();
+    ancora = primeira ? { id: primeira.dataset.msgId ?? '', y: yDe(primeira) } : null;
+    noFim = ancora === null;
+    escolhido = !noFim;
+    assentar(true);
+  }
+
+  function mudar(fazer: () => void): void {
     fazer();
-    continuarNoFim();
+    if (ancora && !elementoDe(ancora.id)) ficar();
+    else acertar();
   }
 
   const chegando: (() => void)[] = [];
   /** O que uma mensagem ganha depois de desenhada. O que chega junto acerta a tela uma vez só. */
-  function crescer(fazer = () => {}): void {
+  function crescer(fazer: () => void): void {
     if (chegando.push(fazer) > 1) return;
     requestAnimationFrame(() =>
       mudar(() => {
@@ -88,53 +144,79 @@ export function criarRolagem(chat: HTMLElement, { montando, aoMudar, aoChegarAoT
   chat.addEventListener(
     'scroll',
     () => {
-      const { scrollTop, scrollHeight, clientHeight } = chat;
-      const descendo = scrollTop >= ultimoTopo;
-      ultimoTopo = scrollTop;
-      if (montando() || daJanela) return;
-      // A própria rolagem suave, que numa rajada ou numa máquina ocupada demora. Subir é da pessoa.
-      if (Date.now() < suaveAte && descendo) {
-        suaveAte = Date.now() + SUAVE_MS;
+      const outraTela = chat.clientWidth !== largura || chat.clientHeight !== altura;
+      const andou = chat.scrollTop - topo;
+      if (viagem === 0) {
+        if (outraTela) acertar();
+        else if (andou !== 0) ficar();
         return;
       }
-      noFim = scrollTop === alvo || scrollHeight - scrollTop - clientHeight < FOLGA;
-      aoMudar();
-      if (scrollTop < PERTO_DO_TOPO) aoChegarAoTopo();
+      topo = chat.scrollTop;
+      // Enquanto a conversa desce para acompanhar o que chega, subir é da pessoa.
+      if (!ancora && andou < 0 && !outraTela) ficar();
+      else if (Math.abs(topo - destino) < 1) chegar();
+      else viajar();
     },
     { passive: true },
   );
-  // Imagens e selos crescem quando terminam de carregar, e a caixa de texto cresce com o que se escreve nela.
-  for (const evento of ['load', 'loadedmetadata']) chat.addEventListener(evento, () => noFim && crescer(), true);
-  new ResizeObserver(continuarNoFim).observe(chat);
-  // O palco acompanha a janela: a conversa cresce e encolhe no mesmo quadro, e a rolagem se move sem ninguém mexer nela.
+  // No topo, e numa conversa que cabe na tela, o gesto não rola nada; e no meio de um salto é ele que vale.
+  for (const gesto of ['wheel', 'touchmove', 'keydown']) {
+    chat.addEventListener(gesto, () => (viagem === 0 || ancora) && ficar(), { passive: true });
+  }
+
+  // A tela muda de tamanho, e cada mensagem também: uma imagem ou uma letra que chega, um vídeo que diz a que veio.
+  const medidas = new ResizeObserver(acertar);
+  medidas.observe(chat);
+  new MutationObserver((mudancas) => {
+    for (const { addedNodes, removedNodes } of mudancas) {
+      for (const no of removedNodes) if (no instanceof Element) medidas.unobserve(no);
+      for (const no of addedNodes) if (no instanceof Element && no.isConnected) medidas.observe(no);
+    }
+  }).observe(chat, { childList: true });
+  // O palco acompanha a janela: a conversa cresce e encolhe no mesmo quadro, e a rolagem se move com o tamanho de antes.
   window.addEventListener('resize', () => {
-    if (!noFim || daJanela) return;
-    daJanela = true;
-    requestAnimationFrame(() => {
-      daJanela = false;
-      continuarNoFim();
-    });
+    altura = 0;
+    requestAnimationFrame(acertar);
   });
 
+  let desceuEm = 0;
   return {
     noFim: () => noFim,
-    descer: () => descer(),
+    /** A pessoa lê acima do fim, num ponto em que ela mesma se pôs. */
+    lendoAcima: () => escolhido && !noFim,
+    descer(): void {
+      escolhido = false;
+      ir(null);
+    },
     /** Acompanha uma mensagem que chegou. Numa rajada, uma animação para cada uma nunca chegaria ao fim. */
     acompanhar(): void {
-      const agora = Date.now();
-      const rajada = agora - desceuEm < SUAVE_MS;
-      desceuEm = agora;
-      descer(!rajada && !semMovimento());
+      const rajada = Date.now() - desceuEm < SUAVE_MS;
+      desceuEm = Date.now();
+      escolhido = false;
+      ir(null, !rajada);
     },
-    mudarEmVolta,
+    /** Abre a conversa com uma mensagem a esta distância do alto. */
+    abrirEm(mensagem: HTMLElement, y: number): void {
+      escolhido = false;
+      ir({ id: mensagem.dataset.msgId ?? '', y });
+    },
+    /** Leva a pessoa até uma mensagem, que fica no meio da tela. */
+    levarA(mensagem: HTMLElement, { suave }: { suave: boolean }): void {
+      escolhido = true;
+      const y = Math.max((chat.clientHeight - mensagem.offsetHeight) / 2, 0);
+      ir({ id: mensagem.dataset.msgId ?? '', y }, suave);
+    },
+    /** A conversa se abre de novo: o lugar em que a pessoa estava só vale se ela o escolher outra vez. */
+    largar(): void {
+      escolhido = false;
+    },
+    /** Continua no lugar que a pessoa escolheu; falso quando ele não é nenhum, ou não está mais na conversa. */
+    manter(): boolean {
+      if (!escolhido || !ancora || !elementoDe(ancora.id)) return false;
+      acertar();
+      return true;
+    },
     mudar,
     crescer,
-    /** Para num ponto do passado. */
-    irPara(topo: number): void {
-      noFim = false;
-      alvo = -1;
-      rolarPara(topo);
-      aoMudar();
-    },
   };
 }

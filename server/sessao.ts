@@ -1,6 +1,6 @@
 import type { Response } from 'express';
-import type { Configuracao } from '../../shared/config.ts';
-import { SESSAO_MS } from '../../shared/contas/index.ts';
+import type { Configuracao } from '../shared/config.ts';
+import { SESSAO_MS } from '../shared/contas/index.ts';
 
 /** O cookie da sessão no navegador; o aplicativo leva o mesmo token no cabeçalho. */
 export const COOKIE = 'quorbel_sessao';

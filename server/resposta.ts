@@ -1,4 +1,4 @@
-import type { Resultado } from '../../shared/protocolo/resultado.ts';
+import type { Resultado } from '../shared/protocolo/resultado.ts';
 
 interface Recusa {
   erro: string;
