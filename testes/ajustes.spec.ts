@@ -224,9 +224,17 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
     ...{ escritaRestrita: true, escrever: [chefia] },
   });
 
-  // Rebaixada no meio de uma mudança, ela só olha; sem a sala, não há mais tela.
+  // Excluído no meio de uma mudança, um cargo não leva o que ela escrevia sem dizer nada.
+  const plantao = await criarCargo({ nome: 'Plantão' });
   await configurar(bia.page, 'Cargos');
-  await ajustes.getByRole('button', { name: 'Editar cargo' }).click();
+  await ajustes.getByRole('button', { name: 'Editar cargo Plantão' }).click();
+  await expect(nome).toHaveValue('Plantão');
+  await nome.fill('Plantonistas');
+  await pedirComo(ana, 'DELETE', `/cargos/${plantao}`);
+  await expect(bia.page.getByRole('alert')).toHaveText('O cargo que você editava foi excluído.');
+
+  // Rebaixada no meio de uma mudança, ela só olha; sem a sala, não há mais tela.
+  await ajustes.getByRole('button', { name: 'Editar cargo Ajudantes' }).click();
   await nome.fill('Outra coisa');
   await pedirComo(ana, 'PATCH', `/cargos/${chefia}`, { permissoes: 0 });
   await expect(ajustes.getByText('Você não tem permissão para editar cargos')).toBeVisible();

@@ -80,6 +80,25 @@ test('uma ligação encontra a pessoa ocupada, e não leva nada do que ela fazia
   await expect(bia.locator('#titulo-sala')).toHaveText('Turma nova');
 });
 
+test('numa sala em que se fala, o canal muda de nome, e uma ligação leva a tela que se escolhia', async ({
+  browser,
+}) => {
+  const { ana, caio } = await amigosDoCaio(browser);
+  await entrarNaVoz(caio);
+  const daChamada = caio.getByRole('region', { name: 'Chamada', exact: true });
+  const salaId = new URL(caio.url()).searchParams.get('sala');
+  const { canais } = await pedirComo<{ canais: { id: string; tipo: string }[] }>(ana, 'GET', `/salas/${salaId}`);
+  await pedirComo(ana, 'PATCH', `/canais/${canais.find(({ tipo }) => tipo === 'voz')?.id}`, { nome: 'Cantinho' });
+  await expect(daChamada).toContainText('Cantinho');
+
+  await daChamada.getByRole('button', { name: 'Compartilhar tela' }).click();
+  await expect(caio.getByRole('dialog', { name: 'Compartilhar tela' })).toBeVisible();
+  await ligarPara(ana, 'Caio');
+  await responder(caio, 'Aceitar');
+  await expect(painel(caio)).toContainText('Em chamada');
+  await expect(caio.getByRole('dialog')).toHaveCount(0);
+});
+
 test('uma segunda ligação toma o lugar da primeira, e quem ligou antes sabe', async ({ browser }) => {
   const { ana, bia, caio } = await amigosDoCaio(browser);
   await ligarPara(bia, 'Caio');

@@ -1,4 +1,5 @@
 import { type Browser, expect, type Page } from '@playwright/test';
+import { abrirLinha } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -124,6 +125,34 @@ test('o que ia para um canal que sumiu espera a caixa ficar vazia, e o aviso diz
   await expect(caixa(bia)).not.toBeFocused();
 });
 
+test('quem escreve noutro campo continua nele quando a conversa de trás muda sozinha', async ({ browser }) => {
+  const { ana, bia, salaId, diretoria } = await duasPessoas(browser);
+  await criarSala(bia, 'Casa');
+  await bia.getByRole('button', { name: 'Empresa', exact: true }).click();
+  await abrirCanal(bia, 'diretoria');
+  await bia.getByRole('button', { name: 'Emojis' }).click();
+  const procurar = bia.getByLabel('Pesquisar emoji');
+  await procurar.pressSequentially('cora');
+  await pedirComo(ana, 'DELETE', `/canais/${diretoria.id}`);
+  await expect(aviso(bia)).toHaveText('#diretoria foi excluído.');
+  await bia.keyboard.type('ção');
+  await expect(procurar).toHaveValue('coração');
+  await bia.keyboard.press('Escape');
+
+  // As configurações se fecham com a sala, e o resto do nome dela, com o Enter, sairia como mensagem na seguinte.
+  const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
+  const daBia = `/salas/${salaId}/membros/${usuario.id}`;
+  await pedirComo(ana, 'POST', `${daBia}/papel`, { papel: 'admin' });
+  await bia.locator('#titulo-sala').click();
+  await bia.getByRole('menuitem', { name: 'Configurações da sala' }).click();
+  await bia.getByLabel('Nome da sala').fill('Empresa n');
+  await pedirComo(ana, 'DELETE', daBia);
+  await expect(bia.locator('#titulo-sala')).toHaveText('Casa');
+  await bia.keyboard.type('ova');
+  await expect(caixa(bia)).toBeEnabled();
+  await expect(caixa(bia)).toHaveValue('');
+});
+
 test('uma edição cuja mensagem alguém apaga não sai como mensagem nova', async ({ browser }) => {
   const { ana, bia } = await duasPessoas(browser);
   const editar = async (texto: string) => {
@@ -154,6 +183,26 @@ test('uma edição cuja mensagem alguém apaga não sai como mensagem nova', asy
   await expect(barra(bia)).toBeHidden();
   await expect(caixa(bia)).toHaveValue('');
   expect(await conversa(ana)).toEqual([]);
+});
+
+test('sem linha, uma edição continua na caixa, com o teclado nela', async ({ browser }) => {
+  const { ana, bia } = await duasPessoas(browser);
+  const linha = await abrirLinha(servidor.porta);
+  await bia.goto(`http://127.0.0.1:${linha.porta}/app${new URL(ana.url()).search}`);
+  await escrever(bia, 'às nove');
+  await expect(bia.locator('.msg')).toHaveCount(1);
+  await caixa(bia).press('ArrowUp');
+  await caixa(bia).fill('às dez');
+  linha.derrubar();
+  await expect(bia.locator('#conexao')).not.toHaveText('online');
+  await bia.keyboard.press('Enter');
+  await expect(aviso(bia)).toHaveText('Sem conexão.');
+  linha.levantar();
+  await expect(bia.locator('#conexao')).toHaveText('online', { timeout: 20_000 });
+  await bia.keyboard.type(' em ponto');
+  await bia.keyboard.press('Enter');
+  await expect(ana.locator('.msg')).toContainText('às dez em ponto');
+  await linha.fechar();
 });
 
 test('quem deixa de poder escrever lê por quê, e o que escrevia volta com o direito', async ({ browser }) => {

@@ -179,6 +179,7 @@ export function abrirSeletor(ponte: Partial<DesktopStream>, opcoes: OpcoesDoSele
   partes.append(conteudo, acoes);
   const fechar = modal({
     titulo: 'Compartilhar tela',
+    cede: true,
     conteudo: partes,
     ...(grade && { classe: 'fontes' }),
     aoFechar: () => (escolha ? aoEscolher(escolha) : aoDesistir()),

@@ -119,6 +119,7 @@ export function editorDeCargo(tela: Tela, aberto: Cargo): () => void {
 
   function acompanhar(): void {
     if (!achar()) {
+      if (mudados().length > 0) nucleo.aviso('O cargo que você editava foi excluído.', true);
       mostrar('cargos');
       return;
     }

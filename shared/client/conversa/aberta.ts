@@ -7,7 +7,7 @@ import type { CascaDaSala } from '../cache-salas.ts';
 import type { AbaDoInicio } from '../nucleo/estado.ts';
 import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { abrirCaminho } from '../ui/index.ts';
+import { abrirCaminho, escrevendo } from '../ui/index.ts';
 import { type CanalAberto, daParaEntrar } from './canal.ts';
 import type { Diarios } from './diario.ts';
 import type { Caixa } from './escrever/caixa.ts';
@@ -297,7 +297,7 @@ export function criarConversaAberta(
     async esquecerSala(salaId: string): Promise<void> {
       const aberta = salaId === salaAtual();
       const vez = aberta ? ++aberturas : aberturas;
-      const escrevia = document.activeElement === caixa.entrada;
+      const escrevia = escrevendo();
       if (aberta) {
         canal.deixar();
         caixa.entrada.blur();

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../botoes.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
-import { vigiarSaida } from '../ui/index.ts';
+import { cederTambem, vigiarSaida } from '../ui/index.ts';
 
 /** O botão que abre o seletor de emoji em cima da caixa de texto. Escolher não o fecha. */
 export function criarBotaoDeEmoji({ trazer }: Pick<Nucleo, 'trazer'>, entrada: HTMLTextAreaElement): HTMLElement {
@@ -28,6 +28,8 @@ export function criarBotaoDeEmoji({ trazer }: Pick<Nucleo, 'trazer'>, entrada: H
     };
     entrada.form?.append(painel);
   }
+
+  cederTambem(() => fechar?.());
 
   const botao = botaoDeIcone('Emojis', ICONES.reagir, alternar);
   return botao;

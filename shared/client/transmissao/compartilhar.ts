@@ -42,6 +42,7 @@ export function abrirDialogoDaTela(
   const qualidade = qualidadeDe(ajustes);
   const fechar = modal({
     titulo: 'Compartilhar tela',
+    cede: true,
     sub: 'Na próxima janela, escolha a tela, a janela ou a guia.',
     conteudo: el('div', { class: 'form transmitir' }, som.elemento, criarSeletorQualidade(qualidade)),
     acoes: [

@@ -64,6 +64,7 @@ export async function escolherCamera(aviso: Aviso, textoBotao = 'Ligar câmera')
     let escolhida: string | null = null;
     modal({
       titulo: 'Câmera',
+      cede: true,
       sub: `Quem está no seu canal de voz vai ver você.${soToca() ? ' Para trocar depois, segure o botão da câmera.' : ''}`,
       conteudo,
       acoes: [

@@ -1,6 +1,7 @@
 export { ajustarAltura } from './altura.ts';
 export { busca } from './busca.ts';
 export { abrirCamada, abrirCaminho, camadaAberta, cederTambem, estaPorCima } from './camadas.ts';
+export { escrevendo } from './campo.ts';
 export { segurarCliqueDuplo } from './clique-duplo.ts';
 export { comoBotao, comTeclado } from './como-botao.ts';
 export { copiarTexto } from './copiar.ts';

@@ -26,6 +26,8 @@ export interface OpcoesDoModal {
   x?: boolean;
   /** Só as ações fecham. */
   fixo?: boolean;
+  /** É do lugar em que se abriu: fecha-se quando a pessoa vai a outro, como quem atende uma chamada. */
+  cede?: boolean;
 }
 
 export type Modal = (opcoes: OpcoesDoModal) => () => void;
@@ -53,7 +55,7 @@ function sair(fundo: HTMLElement): void {
 let contagem = 0;
 
 /** Abre um diálogo e devolve como fechá-lo. `aoFechar` roda uma vez só, qualquer que seja o caminho. */
-export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, largo, classe, x, fixo = false }) => {
+export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, largo, classe, x, fixo = false, cede }) => {
   const idDoTitulo = `modal-titulo-${++contagem}`;
   let aberto = true;
 
@@ -93,6 +95,7 @@ export const modal: Modal = ({ titulo, sub, conteudo, acoes = [], aoFechar, larg
   });
   const tirar = abrirCamada(fundo, 'tela', {
     aoEsc: fixo ? undefined : fechar,
+    aoCeder: cede ? fechar : undefined,
     campo: () => caixa.querySelector<HTMLElement>(CAMPO_DE_ESCREVER),
   });
   return fechar;

@@ -107,7 +107,7 @@ export function ligarBarra({ plataforma, pagina, casca }: Nucleo, { controles, n
       ms.textContent = `${medida} ms`;
     }
   }
-  pagina.observar(['chamada'], desenhar);
+  pagina.observar(['chamada', 'detalhe'], desenhar);
   pagina.observar(['chamada', 'latenciaMs'], pintarSinal);
   pagina.observar(['chamada', 'falando'], () => {
     const { chamada, falando } = estado;

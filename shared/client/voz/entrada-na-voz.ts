@@ -9,16 +9,21 @@ export function criarEntradaNaVoz({ pagina, aviso }: Nucleo, voz: Voz) {
   const { estado } = pagina;
   /** Canal → o nome da chamada nele. */
   const nomes = new Map<string, string>();
+  /** O nome de agora; nada quando a sala dele não é a da tela, como a de quem um moderador moveu. */
+  function nomeNaTela(canalId: string): string | undefined {
+    const { detalhe } = estado;
+    const canal = detalhe?.canais.find(({ id }) => id === canalId);
+    return canal && (detalhe?.dm ? `@${detalhe.dm.outro.usuario}` : canal.nome);
+  }
   const canaisDeVoz = () => estado.detalhe?.canais.filter(({ tipo }) => tipo === 'voz') ?? [];
 
   /** A entrada que ainda espera pelo microfone ou pelo servidor. */
   let emCurso: Promise<boolean> = Promise.resolve(false);
 
   async function comecar({ id, nome: nomeDoCanal }: CanalDeVoz): Promise<boolean> {
-    const { detalhe } = estado;
-    // Um moderador pode mover a pessoa para uma sala que não é a da tela.
-    const dm = detalhe?.canais.some((canal) => canal.id === id) ? detalhe.dm : null;
-    nomes.set(id, dm ? `@${dm.outro.usuario}` : nomeDoCanal);
+    const naTela = nomeNaTela(id);
+    const dm = naTela !== undefined && pagina.modo() === 'dm';
+    nomes.set(id, naTela ?? nomeDoCanal);
     const resposta = await voz.entrar(id);
     if (!resposta.ok) {
       if (resposta.erro !== undefined) aviso(resposta.erro || 'Não consegui entrar na voz.', true);
@@ -36,8 +41,10 @@ export function criarEntradaNaVoz({ pagina, aviso }: Nucleo, voz: Voz) {
   }
 
   const entrada = {
-    /** A chamada continua quando outra sala se abre: o nome dela é o de quando se entrou. */
+    /** A chamada continua quando outra sala se abre: o nome dela é o último que se viu. */
     nome(canalId = estado.chamada.canalId ?? estado.chamada.entrandoEm ?? ''): string {
+      const agora = nomeNaTela(canalId);
+      if (agora) nomes.set(canalId, agora);
       return nomes.get(canalId) ?? '';
     },
     /** Verdadeiro quando a pessoa está no canal, de agora ou de antes. */

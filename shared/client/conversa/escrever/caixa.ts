@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import { ICONES } from '../../icones.ts';
-import { ajustarAltura, camadaAberta } from '../../ui/index.ts';
+import { ajustarAltura, camadaAberta, escrevendo } from '../../ui/index.ts';
 
 /** A caixa em que se escreve, com o botão que envia. */
 export function criarCaixa(aoEnviar: () => void) {
@@ -48,9 +48,12 @@ export function criarCaixa(aoEnviar: () => void) {
       }
       entrada.placeholder = dica;
     },
-    /** Num telefone, o foco abriria o teclado por cima da conversa. */
+    /**
+     * Quem procura um emoji quando um canal se abre por si continua a procurar: as letras cairiam numa mensagem. Num
+     * telefone, o foco abriria o teclado por cima da conversa.
+     */
     focar(): void {
-      if (entrada.disabled || camadaAberta() || matchMedia('(pointer: coarse)').matches) return;
+      if (entrada.disabled || camadaAberta() || escrevendo() || matchMedia('(pointer: coarse)').matches) return;
       entrada.focus();
     },
   };

@@ -39,10 +39,20 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
     formulario.classList.toggle('enviando', aCaminho > 0);
   }
 
+  /** Sem linha o texto nem sai da caixa, e quem escreve continua nele. */
+  function semLinha(): boolean {
+    const caida = !ligacao.conectada() && !ligacao.abrindo();
+    if (caida) aviso('Sem conexão.', true);
+    return caida;
+  }
+
   async function salvarEdicao({ alvo }: Modo, texto: string): Promise<void> {
+    const mudou = texto !== alvo.texto;
+    if (mudou && semLinha()) return;
     escritas.esvaziar();
-    if (texto === alvo.texto) return;
+    if (!mudou) return;
     const { sala_id: salaId, canal_id: canalId, id: mensagemId } = alvo;
+    await ligacao.abrindo();
     const pedido = ligacao.perguntar('chat:editar', { salaId, mensagemId, texto });
     if ((await tentar(pedido, 'Não consegui editar.')) || !texto) return;
     escritas.devolver({ salaId, canalId }, { texto, modo: { tipo: 'edicao', alvo, rascunho: '' }, anexo: null });
@@ -54,11 +64,7 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
     if (modo?.tipo === 'edicao') return salvarEdicao(modo, texto);
     const [salaId, canalId] = [pagina.salaAtual(), pagina.canalAtual()];
     if (anexo && !anexo.id) return aviso('Espere o arquivo terminar de enviar.');
-    if (!salaId || !canalId || !(texto || anexo)) return;
-    if (!ligacao.conectada() && !ligacao.abrindo()) {
-      aviso('Sem conexão.', true);
-      return;
-    }
+    if (!salaId || !canalId || !(texto || anexo) || semLinha()) return;
     const depoisDe = ultimaMinha()?.id ?? 0;
     // A mensagem respondida não volta com um texto recusado: ela pode ser o porquê.
     const escrita = { texto, modo: null, anexo };

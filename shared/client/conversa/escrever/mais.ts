@@ -33,7 +33,7 @@ export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (can
     const canal = pagina.canalAberto();
     const podeTerTopico = naSala && canal && canal.topico_de === null && canal.podeEscrever !== false;
     const criarTopico = async () => {
-      if (canal) (await trazer(import('../../canais/topicos.ts')))?.abrirCriarTopico(nucleo, canal, abrirCanal);
+      if (canal) (await trazer(import('../../canais/criar-topico.ts')))?.abrirCriarTopico(nucleo, canal, abrirCanal);
     };
     menu.abrir(
       [

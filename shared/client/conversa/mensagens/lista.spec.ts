@@ -205,6 +205,28 @@ test('um salto chega à mensagem, por mais que a conversa cresça no caminho', a
   }
 });
 
+test('quem mexe na conversa no meio de um salto fica onde o parou', async ({ page }) => {
+  // O navegador não para a rolagem suave por causa de nenhum deles.
+  for (const gesto of [
+    "new WheelEvent('wheel', { deltaY: 100 })",
+    "new Event('touchmove')",
+    "new Event('pointerdown')",
+  ]) {
+    await abrirCanal(page, 100, 100);
+    const parou = await page.evaluate<number>(`new Promise((pronto) => {
+      chat.addEventListener('scroll', function mexer() {
+        if (chat.scrollTop > 1300) return;
+        chat.removeEventListener('scroll', mexer);
+        chat.dispatchEvent(${gesto});
+        pronto(chat.querySelector('[data-msg-id="80"]').getBoundingClientRect().top);
+      });
+      lista.destacar(55);
+    })`);
+    await page.waitForTimeout(900);
+    expect(Math.abs((await topoDe(page, 'mensagem 80')) - parou), gesto).toBeLessThan(2);
+  }
+});
+
 test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async ({ page }) => {
   await abrirCanal(page, 100, 100);
   await page.evaluate("chat.style.height = '500px'");
@@ -219,6 +241,41 @@ test('a conversa que cresce rola sozinha, e quem lia o fim continua nele', async
     lista.adicionar(mensagem(102));`);
   await expect.poll(() => noFim(page)).toBe(true);
   await expect(page.locator('.chat-descer')).toBeHidden();
+
+  // Um gesto no mesmo quadro em que uma letra ou uma imagem chega não faz do lugar de antes o escolhido.
+  await page.waitForTimeout(600);
+  for (const altura of [360, 600]) {
+    await page.evaluate(`
+      chat.querySelector('[data-msg-id="101"]').style.height = '${altura}px';
+      chat.dispatchEvent(new WheelEvent('wheel', { deltaY: 100 }));`);
+    await expect.poll(() => noFim(page)).toBe(true);
+  }
+});
+
+test('quem sai do fim devagar sai dele, por mais que se escreva, e perto dele nada o puxa de volta', async ({
+  page,
+}) => {
+  await abrirCanal(page, 100, 100);
+  const ateOFim = () => page.evaluate('Math.round(chat.scrollHeight - chat.scrollTop - chat.clientHeight)');
+  await page.locator('.chat').hover();
+  await page.mouse.wheel(0, -50);
+  await expect.poll(ateOFim).toBe(50);
+  // A caixa que cresce e um cartão que chega levam a conversa junto, e não ao fim.
+  await page.evaluate("chat.style.height = '550px'; chat.querySelector('[data-msg-id=\"99\"]').style.height = '90px'");
+  await page.waitForTimeout(100);
+  expect(await ateOFim()).toBe(50);
+  // Parada ali, a pessoa ainda acompanha a conversa.
+  await page.waitForTimeout(500);
+  await page.evaluate('lista.adicionar(mensagem(101))');
+  await expect.poll(ateOFim).toBe(0);
+
+  for (let id = 102; id < 120; id++) {
+    await page.mouse.wheel(0, -15);
+    await page.evaluate(`lista.adicionar(mensagem(${id}))`);
+    await page.waitForTimeout(50);
+  }
+  expect(await ateOFim()).toBeGreaterThan(700);
+  await expect(page.locator('.chat-descer')).toHaveText(/novas mensagens/);
 });
 
 test('o passado vem a quem o procura, mesmo onde não há o que rolar', async ({ page }) => {

@@ -353,6 +353,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (!montando) largarOQueFicouLonge();
     lista = chegou(m)(lista);
     if (montando) return;
+    const acompanha = minha || rolagem.acompanha();
     // Antes da primeira só havia o vazio ou o esqueleto.
     if (lista.length === 1) chat.replaceChildren(pe);
     comEsqueleto = false;
@@ -360,7 +361,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const seguinte = elementoDe(lista[posicao + 1]?.id);
     (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
     if (seguinte) redesenhar(posicao + 1);
-    if (minha || rolagem.noFim()) rolagem.acompanhar();
+    if (acompanha) rolagem.acompanhar();
     else {
       novasFora++;
       refrescar();

@@ -4,7 +4,7 @@ import { semMovimento } from '../../ui/index.ts';
 const FOLGA = 80;
 /** Perto assim do topo, as mensagens mais antigas já vêm. */
 const PERTO_DO_TOPO = 400;
-/** Uma rolagem suave que não anda por este tempo não anda mais. */
+/** Uma rolagem que não anda por este tempo não anda mais. */
 const SUAVE_MS = 450;
 
 /** Uma mensagem, e a que distância do alto da conversa ela tem de ficar. */
@@ -25,8 +25,11 @@ export interface OpcoesDaRolagem {
  * Só a pessoa o troca: rolando, ou pedindo para ir a outro.
  */
 export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: OpcoesDaRolagem) {
-  /** Nula é o fim da conversa. */
+  /** Nula é o fim da conversa, ou perto dele. */
   let ancora: Ancora | null = null;
+  /** Quanto a pessoa deixou entre a tela e o fim, quando está perto dele. */
+  let falta = 0;
+  let subiuEm = 0;
   let noFim = true;
   /** A pessoa saiu do lugar em que a conversa se abriu. */
   let escolhido = false;
@@ -38,12 +41,13 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
 
   const elementoDe = (id: string) => chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
   const yDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top - chat.getBoundingClientRect().top;
-  const pertoDoFim = () => chat.scrollHeight - chat.scrollTop - chat.clientHeight < FOLGA;
+  const ateOFim = () => Math.max(chat.scrollHeight - chat.scrollTop - chat.clientHeight, 0);
+  const pertoDoFim = () => ateOFim() < FOLGA;
 
   /** Onde a rolagem tem de estar para o lugar se ver. */
   function certo(): number {
     const fim = Math.max(chat.scrollHeight - chat.clientHeight, 0);
-    if (!ancora) return fim;
+    if (!ancora) return Math.max(fim - falta, 0);
     const elemento = elementoDe(ancora.id);
     if (!elemento) return chat.scrollTop;
     // Numa tela que encolheu, ela ficaria de fora.
@@ -94,6 +98,7 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
 
   function ir(nova: Ancora | null, suave = false): void {
     ancora = nova;
+    falta = 0;
     noFim = nova === null;
     if (suave && !semMovimento() && Math.abs(certo() - chat.scrollTop) >= 1) {
       viajar();
@@ -115,12 +120,18 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
     return primeira && yDe(primeira) < chat.clientHeight ? primeira : mensagens[de - 1];
   }
 
-  /** A pessoa está aqui porque quis. */
-  function ficar(): void {
-    const primeira = pertoDoFim() ? undefined : primeiraVisivel();
-    ancora = primeira ? { id: primeira.dataset.msgId ?? '', y: yDe(primeira) } : null;
+  function ancorar(em: HTMLElement | undefined): void {
+    ancora = em ? { id: em.dataset.msgId ?? '', y: yDe(em) } : null;
     noFim = ancora === null;
     escolhido = !noFim;
+  }
+
+  /** A pessoa está aqui porque quis. */
+  function ficar(): void {
+    // Uma rolagem suave a caminho levaria a pessoa embora.
+    if (viagem !== 0) chat.scrollTo({ top: chat.scrollTop, behavior: 'instant' });
+    ancorar(pertoDoFim() ? undefined : primeiraVisivel());
+    falta = ancora ? 0 : ateOFim();
     assentar(true);
   }
 
@@ -146,6 +157,7 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
     () => {
       const outraTela = chat.clientWidth !== largura || chat.clientHeight !== altura;
       const andou = chat.scrollTop - topo;
+      if (andou < 0 && !outraTela) subiuEm = Date.now();
       if (viagem === 0) {
         if (outraTela) acertar();
         else if (andou !== 0) ficar();
@@ -159,10 +171,18 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
     },
     { passive: true },
   );
-  // No topo, e numa conversa que cabe na tela, o gesto não rola nada; e no meio de um salto é ele que vale.
-  for (const gesto of ['wheel', 'touchmove', 'keydown']) {
-    chat.addEventListener(gesto, () => (viagem === 0 || ancora) && ficar(), { passive: true });
+  /** No topo, e numa conversa que cabe na tela, o gesto não rola nada; e no meio de uma rolagem da página é ele que vale. */
+  function sentir(gesto: Event): void {
+    const sobe = gesto instanceof WheelEvent ? gesto.deltaY < 0 : gesto.type === 'touchmove';
+    if (sobe) subiuEm = Date.now();
+    // O que cresceu neste quadro ainda não foi acertado, e não foi a pessoa que saiu do lugar.
+    if (viagem === 0 && chat.scrollTop === topo) acertar();
+    // A conversa que desce para acompanhar o que chega só para para quem sobe.
+    if (sobe || viagem === 0 || ancora) ficar();
   }
+  for (const gesto of ['wheel', 'touchmove', 'keydown']) chat.addEventListener(gesto, sentir, { passive: true });
+  // A barra de rolagem é da própria conversa.
+  chat.addEventListener('pointerdown', (gesto) => gesto.target === chat && sentir(gesto));
 
   // A tela muda de tamanho, e cada mensagem também: uma imagem ou uma letra que chega, um vídeo que diz a que veio.
   const medidas = new ResizeObserver(acertar);
@@ -182,6 +202,11 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   let desceuEm = 0;
   return {
     noFim: () => noFim,
+    /** Se a conversa desce com uma mensagem que chega. Quem está saindo do fim não é puxado de volta a ele. */
+    acompanha(): boolean {
+      if (noFim && falta >= 1 && Date.now() - subiuEm < SUAVE_MS) ancorar(primeiraVisivel());
+      return noFim;
+    },
     /** A pessoa lê acima do fim, num ponto em que ela mesma se pôs. */
     lendoAcima: () => escolhido && !noFim,
     descer(): void {
