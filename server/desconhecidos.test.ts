@@ -8,10 +8,10 @@ beforeAll(async () => {
 afterAll(() => api.fechar());
 
 /** Uma sessão de tempo real só com pedidos HTTP, sem nada que se comporte como a página. */
-async function pedir(sid = '', corpo?: string, de = '2001:db8::1') {
+async function pedir(sid = '', corpo?: string, de = '2001:db8::1', cookie = '') {
   const endereco = `${api.url}/socket.io/?EIO=4&transport=polling${sid && `&sid=${sid}`}`;
   const metodo = corpo === undefined ? 'GET' : 'POST';
-  const resposta = await fetch(endereco, { method: metodo, body: corpo, headers: { 'x-forwarded-for': de } });
+  const resposta = await fetch(endereco, { method: metodo, body: corpo, headers: { 'x-forwarded-for': de, cookie } });
   return { status: resposta.status, texto: await resposta.text() };
 }
 const abrir = async (de?: string) => {
@@ -27,6 +27,8 @@ test('quem não diz quem é ocupa um lugar do endereço dele, e quem tem conta o
   }
   expect(abertas.length).toBe(600);
   expect([(await abrir()).status, (await abrir('2001:db8:0:1::1')).status]).toEqual([403, 200]);
+  // Um navegador diz quem é já no cookie: a escola inteira volta de uma vez.
+  expect((await pedir('', undefined, undefined, `quorbel_sessao=${api.pessoa('bia').token}`)).status).toBe(200);
   const [primeira = ''] = abertas;
   await pedir(primeira, `40${JSON.stringify({ token: api.pessoa('ana').token })}`);
   expect((await pedir(primeira)).texto).toMatch(/^40\{"sid"/);

@@ -1,7 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 import type { Server, Socket } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
+import type { Contas } from '../shared/contas/index.ts';
 import { donoDoPedido } from './endereco.ts';
+import { tokenDaRequisicao } from './sessao.ts';
 
 /** Depois de uma queda, centenas de pessoas atrás do mesmo endereço voltam juntas. */
 const POR_ENDERECO = 600;
@@ -16,9 +18,13 @@ type Ligacao = Socket['conn'];
  * As conexões de quem ainda não disse quem é: qualquer um as abre, e cada uma ocupa memória. Quem mostra que tem conta
  * deixa o lugar na hora.
  */
-export function criarDesconhecidos(config: Pick<Configuracao, 'trustProxy'>) {
+export function criarDesconhecidos(config: Configuracao, { sessoes }: Pick<Contas, 'sessoes'>) {
   const donos = new Map<Ligacao, string>();
   const quantas = new Map<string, number>();
+
+  /** Um navegador já chega com o cookie: mil pessoas atrás do mesmo endereço podem voltar no mesmo instante. */
+  const donoDe = (req: IncomingMessage): string =>
+    sessoes.donoDaSessao(tokenDaRequisicao(req, config)) ?? donoDoPedido(req, config);
 
   function somar(dono: string, mais: 1 | -1): void {
     const agora = (quantas.get(dono) ?? 0) + mais;
@@ -32,7 +38,7 @@ export function criarDesconhecidos(config: Pick<Configuracao, 'trustProxy'>) {
   }
 
   function receber(ligacao: Ligacao): void {
-    const dono = donoDoPedido(ligacao.request, config);
+    const dono = donoDe(ligacao.request);
     donos.set(ligacao, dono);
     somar(dono, 1);
     const recusar = () => donos.has(ligacao) && ligacao.close(true);
@@ -48,7 +54,7 @@ export function criarDesconhecidos(config: Pick<Configuracao, 'trustProxy'>) {
   }
 
   return {
-    cabe: (req: IncomingMessage): boolean => (quantas.get(donoDoPedido(req, config)) ?? 0) < POR_ENDERECO,
+    cabe: (req: IncomingMessage): boolean => (quantas.get(donoDe(req)) ?? 0) < POR_ENDERECO,
     vigiar(io: Server): void {
       io.engine.on('connection', receber);
       io.on('connection', (conexao) => {

@@ -2,7 +2,7 @@ import type { Configuracao } from '../shared/config.ts';
 import { TokenBucket } from '../shared/limite.ts';
 import { type Resposta, recusar } from './resposta.ts';
 
-export const CALMA = 'Calma aí. Tente de novo em instantes.';
+const CALMA = 'Calma aí. Tente de novo em instantes.';
 export const BUSCAS = 'Muitas buscas seguidas. Espere um instante.';
 const ENVIOS = 'Muitos envios seguidos. Espere um pouco.';
 

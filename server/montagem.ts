@@ -24,7 +24,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
   // Um salto só: confiar em todos aceitaria o endereço que o próprio cliente escreveu.
   app.set('trust proxy', config.trustProxy ? 1 : false);
   const server = createServer(app);
-  const io = criarTempoReal(server, config, encerrando);
+  const io = criarTempoReal(server, { config, contas, encerrando });
   const turnos = criarTurnos();
   atenderPorVez(server, { contas, config, turnos });
   darPrazo(server);

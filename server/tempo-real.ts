@@ -2,15 +2,20 @@ import type { Server as ServidorHttp } from 'node:http';
 import { createRequire } from 'node:module';
 import { Server } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
+import type { Contas } from '../shared/contas/index.ts';
 import { type Log, mensagemDe } from '../shared/log.ts';
 import { criarDesconhecidos } from './desconhecidos.ts';
+import { cortarEnxurradas } from './enxurrada.ts';
 import { podeUsarCookie } from './origem.ts';
 
 const ESPERA_DO_REDIS_MS = 5000;
 
 /** O servidor de tempo real, sobre o mesmo servidor HTTP. */
-export function criarTempoReal(server: ServidorHttp, config: Configuracao, encerrando: () => boolean): Server {
-  const desconhecidos = criarDesconhecidos(config);
+export function criarTempoReal(
+  server: ServidorHttp,
+  { config, contas, encerrando }: { config: Configuracao; contas: Contas; encerrando: () => boolean },
+): Server {
+  const desconhecidos = criarDesconhecidos(config, contas);
   const io = new Server(server, {
     path: config.socketPath,
     maxHttpBufferSize: config.limits.maxSignalBytes,
@@ -26,6 +31,7 @@ export function criarTempoReal(server: ServidorHttp, config: Configuracao, encer
     },
   });
   desconhecidos.vigiar(io);
+  cortarEnxurradas(io, config);
   return io;
 }
 

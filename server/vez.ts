@@ -1,10 +1,13 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Configuracao } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import type { Turnos } from '../shared/turnos.ts';
 import { donoDoPedido } from './endereco.ts';
-import { CALMA } from './limites.ts';
 import { tokenDaRequisicao } from './sessao.ts';
+
+/** Navegadores e proxies esperam a resposta antes de pedir outra coisa, e num pedaço só caberiam milhares de pedidos. */
+const POR_CONEXAO_MAX = 10;
 
 interface Opcoes {
   contas: Contas;
@@ -17,17 +20,27 @@ export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes
   server.on('connection', turnos.aoChegar);
   const atendem = server.listeners('request');
   server.removeAllListeners('request');
+  const semResposta = new WeakMap<Socket, number>();
+  const somar = (socket: Socket, mais: 1 | -1): number => {
+    const agora = (semResposta.get(socket) ?? 0) + mais;
+    semResposta.set(socket, agora);
+    return agora;
+  };
   server.on('request', async (req: IncomingMessage, res: ServerResponse) => {
+    const { socket } = req;
+    // O que veio junto com o pedido a mais ainda chega aqui.
+    if (socket.destroyed) return;
+    res.once('close', () => somar(socket, -1));
+    if (somar(socket, 1) > POR_CONEXAO_MAX) {
+      socket.destroy();
+      return;
+    }
     // Quem entrou é uma pessoa só, por mais aparelhos que tenha.
     const conta = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
     const quem = conta ?? donoDoPedido(req, config);
-    if (turnos.cheio(quem)) {
-      res.writeHead(429, { 'Content-Type': 'application/json' }).end(JSON.stringify({ erro: CALMA }));
-      return;
-    }
     await turnos.vez(quem, !conta);
     // Quem foi embora levou o corpo do pedido.
-    if (req.socket.destroyed) return;
+    if (socket.destroyed) return;
     for (const atender of atendem) atender.call(server, req, res);
   });
 }

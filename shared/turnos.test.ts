@@ -42,6 +42,41 @@ test('quem pede pouco passa na frente de quem pede muito, com uma conta, com vá
   }
 });
 
+test('atrás de uma fila de endereços que não acaba, quem tem conta não espera por ela', async () => {
+  const turnos = criarTurnos();
+  let feitas = 0;
+  let insistindo = true;
+  async function insistir(n: number): Promise<void> {
+    for (let vez = 0; insistindo; vez++) {
+      await turnos.vez(`10.${vez}.${n}`, true);
+      ocupar(0.5);
+      feitas++;
+    }
+  }
+  const todos = Array.from({ length: 300 }, (_, n) => insistir(n));
+  while (feitas < 400) await turnos.vez('10.0.0.1', true);
+  const antes = feitas;
+  await turnos.vez('ana');
+  expect(feitas - antes).toBeLessThan(100);
+  insistindo = false;
+  await Promise.all(todos);
+});
+
+test('conexões novas que custam caro não calam quem já espera', async () => {
+  const turnos = criarTurnos();
+  let voltas = 0;
+  let chegam = true;
+  (function chegar() {
+    turnos.aoChegar();
+    ocupar(20);
+    voltas++;
+    if (chegam) setImmediate(chegar);
+  })();
+  for (let n = 0; n < 3; n++) await turnos.vez('ana');
+  chegam = false;
+  expect(voltas).toBeLessThan(30);
+});
+
 test('o que corre na hora só espera quando a pessoa já deve tempo, e continua em ordem', async () => {
   const turnos = criarTurnos();
   const feito: string[] = [];

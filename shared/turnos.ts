@@ -1,19 +1,16 @@
-/** Quanto uma pessoa pode dever quando mais um pedido dela começa: quem pede pouco nunca espera. */
+/** Quanto uma pessoa pode dever e ainda ter atendido na hora o que pede em tempo real. */
 const FOLGA_MS = 50;
 /** Quanto se atende em cada volta do laço: tanto quanto o resto dela levou, entre um mínimo e um máximo. */
 const VOLTA_MS = { minimo: 2, maximo: 10 } as const;
 const POR_VOLTA_MAX = 50;
-/** Quantas conexões novas seguidas passam na frente dos pedidos que já esperam. */
-const CHEGADAS_MAX = 50;
-/** Cada pedido que espera ocupa memória. */
-const ESPERANDO_MAX = 2000;
-
+/** Quantas conexões novas seguidas passam na frente dos pedidos que já esperam, e por quanto tempo. */
+const CHEGADAS_MAX = { quantas: 50, ms: 100 } as const;
 /** Quanto quem não entrou fica atrás de quem entrou. */
 const SEM_CONTA_MS = 20;
 
 interface Turno {
   semConta: boolean;
-  /** Depois de cada pedido, os outros da pessoa esperam tanto tempo quanto ele levou. */
+  /** Depois de cada pedido, a pessoa deve por tanto tempo quanto ele levou. */
   livreEm: number;
   /** Quanto já gastou: passa na frente quem tem menos. */
   gasto: number;
@@ -27,24 +24,25 @@ interface Turno {
  * atendidos numa volta só, quem chega esperaria segundos até ser ouvido.
  */
 export function criarTurnos() {
-  /** Quem espera ou deve tempo. */
+  /** Quem espera, ou ainda deve tempo. */
   const turnos = new Map<string, Turno>();
   /** Quanto teria gasto quem esperasse desde sempre, com o tempo repartido por igual: quem chega começa daqui. */
-  let parteDeCadaUm = 0;
+  const parteDeCadaUm = { comConta: 0, semConta: 0 };
+  /** Todos os que não têm conta, juntos, esperam como uma pessoa só. */
+  const semConta = { gasto: 0, esperando: 0 };
   let esperando = 0;
   let andando = false;
-  let atual: { turno: Turno; desde: number; partes: number } | null = null;
+  let atual: { turno: Turno; desde: number; comConta: number; semConta: number } | null = null;
   let chegou = false;
   let chegadas = 0;
+  /** A última volta em que se atendeu alguém. */
+  let atendeuEm = 0;
   let fimDaVolta = 0;
   /** O tempo que ainda há nesta volta. */
   let resta = 0;
-  let andou = false;
 
-  const deve = ({ livreEm }: Turno): number => livreEm - performance.now();
-
-  function turnoDe(quem: string, semConta = false): Turno {
-    const turno = turnos.get(quem) ?? { semConta, livreEm: 0, gasto: 0, espera: [] };
+  function turnoDe(quem: string, anonimo = false): Turno {
+    const turno = turnos.get(quem) ?? { semConta: anonimo, livreEm: 0, gasto: 0, espera: [] };
     turnos.set(quem, turno);
     return turno;
   }
@@ -57,8 +55,11 @@ export function criarTurnos() {
   }
 
   function esperar(turno: Turno, vez: () => void): void {
-    const comeco = parteDeCadaUm + (turno.semConta ? SEM_CONTA_MS : 0);
+    const comeco = turno.semConta ? parteDeCadaUm.semConta : parteDeCadaUm.comConta;
     if (turno.espera.length === 0) turno.gasto = Math.max(turno.gasto, comeco);
+    if (turno.semConta && semConta.esperando++ === 0) {
+      semConta.gasto = Math.max(semConta.gasto, parteDeCadaUm.comConta + SEM_CONTA_MS);
+    }
     turno.espera.push(vez);
     esperando++;
     if (andando) return;
@@ -77,47 +78,61 @@ export function criarTurnos() {
   }
 
   function abrirVolta(): void {
-    const oResto = performance.now() - fimDaVolta;
+    const agora = performance.now();
     // Atrás de uma conexão nova costuma haver outras.
-    chegadas = chegou && chegadas < CHEGADAS_MAX ? chegadas + 1 : 0;
+    const esperamPorElas = chegou && chegadas < CHEGADAS_MAX.quantas && agora - atendeuEm < CHEGADAS_MAX.ms;
     chegou = false;
-    resta = chegadas > 0 ? 0 : Math.min(Math.max(oResto, VOLTA_MS.minimo), VOLTA_MS.maximo);
-    andou = chegadas > 0;
+    if (esperamPorElas) {
+      chegadas++;
+      resta = 0;
+      return;
+    }
+    chegadas = 0;
+    atendeuEm = agora;
+    resta = Math.min(Math.max(agora - fimDaVolta, VOLTA_MS.minimo), VOLTA_MS.maximo);
   }
 
   function atender(): void {
     if (resta <= 0) return;
-    let proximo: Turno | undefined;
-    let comConta = 0;
-    let semConta = 0;
+    const agora = performance.now();
+    const esperam = { comConta: 0, semConta: 0 };
+    let daConta: Turno | undefined;
+    let daRua: Turno | undefined;
     for (const [quem, turno] of turnos) {
-      if (turno.espera.length === 0 && deve(turno) <= 0) turnos.delete(quem);
-      if (turno.espera.length === 0 || deve(turno) > FOLGA_MS) continue;
-      if (turno.semConta) semConta = 1;
-      else comConta++;
-      if (!proximo || turno.gasto < proximo.gasto) proximo = turno;
+      if (turno.espera.length === 0) {
+        if (turno.livreEm <= agora) turnos.delete(quem);
+      } else if (turno.semConta) {
+        esperam.semConta++;
+        if (!daRua || turno.gasto < daRua.gasto) daRua = turno;
+      } else {
+        esperam.comConta++;
+        if (!daConta || turno.gasto < daConta.gasto) daConta = turno;
+      }
     }
+    const proximo = daRua && (!daConta || semConta.gasto < daConta.gasto) ? daRua : daConta;
     if (!proximo) return;
     esperando--;
-    atual = { turno: proximo, desde: performance.now(), partes: comConta + semConta };
+    if (proximo.semConta) semConta.esperando--;
+    atual = { turno: proximo, desde: agora, ...esperam };
     proximo.espera.shift()?.();
   }
 
   function acertar(): void {
     if (!atual) return;
     const levou = cobrar(atual.turno, atual.desde);
-    parteDeCadaUm += levou / atual.partes;
+    parteDeCadaUm.comConta += levou / (atual.comConta + Math.min(atual.semConta, 1));
+    if (atual.turno.semConta) {
+      semConta.gasto += levou;
+      parteDeCadaUm.semConta += levou / atual.semConta;
+    }
     resta -= levou;
-    andou = true;
     atual = null;
   }
 
   function fecharVolta(): void {
     fimDaVolta = performance.now();
     andando = esperando > 0;
-    // Numa volta sem ninguém atendido, todos os que esperam devem tempo.
-    if (andando && andou) darVolta();
-    else if (andando) setTimeout(darVolta, 1);
+    if (andando) darVolta();
   }
 
   return {
@@ -131,12 +146,10 @@ export function criarTurnos() {
     aoChegar(): void {
       chegou = true;
     },
-    /** Se a pessoa já tem pedidos demais esperando. */
-    cheio: (quem: string): boolean => (turnos.get(quem)?.espera.length ?? 0) >= ESPERANDO_MAX,
     /** Para o que é curto e tem de ficar em ordem com o resto: corre na hora, e só espera se a pessoa deve tempo. */
     naHora(quem: string, trabalho: () => void): void {
       const turno = turnoDe(quem);
-      if (turno.espera.length > 0 || deve(turno) > FOLGA_MS) {
+      if (turno.espera.length > 0 || turno.livreEm - performance.now() > FOLGA_MS) {
         esperar(turno, trabalho);
         return;
       }

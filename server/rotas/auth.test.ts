@@ -204,6 +204,12 @@ test(
     const { provas: soDaIsa } = (await cadastrar('isa')).corpo;
     const { provas: dosDois } = (await tentar(hugo, `quorbel_provas=${soDaIsa}`)).corpo;
 
+    // Ele também não espera atrás das senhas erradas de todo mundo.
+    const estranhos = Array.from({ length: 40 }, (_, n) => tentar({ email: `n${n}@x.test`, senha: 'errada' }));
+    const primeiro = [tentar({ ...hugo, provas: doCelular }).then(() => 'hugo'), Promise.all(estranhos)];
+    expect(await Promise.race(primeiro)).toBe('hugo');
+    await Promise.all(estranhos);
+
     await errar(41);
     const casos: [string, Promise<{ status: number }>, number][] = [
       ['sem prova', tentar(hugo), 429],

@@ -48,7 +48,7 @@ export function ligarAuth(contexto: Contexto): void {
     const pelaProva = conhecida !== undefined && !limites.senhaConhecida(conhecida);
     const cheio = pelaProva ? null : (limites.login(ip) ?? limites.senha(dono));
     if (cheio) return cheio;
-    const entrada = await sessoes.autenticar(dados.email, dados.senha);
+    const entrada = await sessoes.autenticar(dados.email, dados.senha, pelaProva ? 'da casa' : 'qualquer um');
     if (!entrada.ok) return recusar(401, entrada.erro);
     if (!pelaProva) limites.devolver('senha', dono);
     const recusa = banida(entrada.usuario);

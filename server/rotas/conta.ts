@@ -89,7 +89,7 @@ export function ligarConta(contexto: Contexto): void {
   daConta.delete('/conta', async ({ conta, token, dados, res, depois }) => {
     const cheio = limites.senhaConhecida(contas.sessoes.nomeDaSessao(token));
     if (cheio) return cheio;
-    if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha))) return recusar(403, 'Senha incorreta.');
+    if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha, 'da casa'))) return recusar(403, 'Senha incorreta.');
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');

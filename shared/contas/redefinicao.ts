@@ -67,7 +67,7 @@ export class Redefinicao extends Parte {
     const erro = validarSenha(senha);
     if (erro) return falha(erro);
 
-    const hash = await hashSenha(String(senha));
+    const hash = await hashSenha(String(senha), 'da casa');
     const agora = this.now();
     const trocou = transacao(
       this.db,

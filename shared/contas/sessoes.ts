@@ -2,7 +2,7 @@ import { falha, type Resultado } from '../protocolo/resultado.ts';
 import type { Conta } from './conta.ts';
 import { limparEmail } from './nomes.ts';
 import { Parte } from './parte.ts';
-import { conferirSenha, HASH_DE_NINGUEM, hashToken, novoToken } from './senhas.ts';
+import { conferirSenha, HASH_DE_NINGUEM, hashToken, novoToken, type Quem } from './senhas.ts';
 
 export const SESSAO_MS = 30 * 24 * 60 * 60 * 1000;
 const AGENTE_MAX = 200;
@@ -11,16 +11,16 @@ const comoSenha = (senha: unknown): string => (typeof senha === 'string' ? senha
 
 /** Entrar, continuar dentro e sair. */
 export class Sessoes extends Parte {
-  async senhaConfere(id: string | undefined, senha: unknown): Promise<boolean> {
+  async senhaConfere(id: string | undefined, senha: unknown, quem?: Quem): Promise<boolean> {
     const hash = this.hashDe(id);
-    const confere = await conferirSenha(comoSenha(senha), hash ?? HASH_DE_NINGUEM);
+    const confere = await conferirSenha(comoSenha(senha), hash ?? HASH_DE_NINGUEM, quem);
     // Durante o cálculo a senha pode ter sido trocada, ou a conta excluída.
     return confere && hash !== undefined && hash === this.hashDe(id);
   }
 
-  async autenticar(email: unknown, senha: unknown): Promise<Resultado<{ usuario: Conta }>> {
+  async autenticar(email: unknown, senha: unknown, quem?: Quem): Promise<Resultado<{ usuario: Conta }>> {
     const id = this.idPorEmail(limparEmail(email));
-    const confere = await this.senhaConfere(id, senha);
+    const confere = await this.senhaConfere(id, senha, quem);
     if (!id || !confere) return falha('E-mail ou senha incorretos.');
     return { ok: true, usuario: this.contaCerta(id) };
   }
