@@ -305,7 +305,11 @@ test('uma enquete é do canal em que foi pedida, e não da sala em que a pessoa 
   const { ana, bia } = await duasPessoas(browser);
   await criarSala(bia, 'Casa');
   // Uma chamada que se atende também leva a página a outro lugar, com um diálogo aberto.
-  const ir = (sala: string) => bia.getByRole('button', { name: sala, exact: true }).first().dispatchEvent('click');
+  const ir = (sala: string) =>
+    bia
+      .getByRole('button', { name: new RegExp(`^${sala}`) })
+      .first()
+      .dispatchEvent('click');
   const titulo = bia.locator('#titulo-sala');
   const pedir = async () => {
     await ir('Empresa');
@@ -324,22 +328,31 @@ test('uma enquete é do canal em que foi pedida, e não da sala em que a pessoa 
   await expect(ana.locator('.enquete')).toContainText('Que dia?');
   await expect(bia.getByRole('dialog')).toHaveCount(0);
 
-  // Numa linha lenta, a tela que ainda vinha não se abre por cima da sala seguinte.
+  // Numa linha lenta, o que ainda vinha não se abre por cima da sala seguinte.
+  await ana.locator('input[type=file]').setInputFiles('public/favicon.png');
+  await expect(pendente(ana)).toContainText('pronto');
+  await caixa(ana).press('Enter');
   await bia.addInitScript('window.requestIdleCallback = () => 0');
-  let chegou = false;
-  await bia.route(/\/shared\/client\/criar-/, async (rota) => {
+  let chegaram = 0;
+  await bia.route(/\/shared\/client\/(criar|visor)-/, async (rota) => {
     await new Promise((passar) => setTimeout(passar, 1000));
     await rota.continue();
-    chegou = true;
+    chegaram++;
   });
   await bia.reload();
-  await pedir();
-  await ir('Casa');
-  await expect(titulo).toHaveText('Casa');
-  await expect(caixa(bia)).toBeFocused();
-  await expect.poll(() => chegou).toBe(true);
-  await bia.waitForTimeout(500);
-  await expect(bia.getByRole('dialog')).toHaveCount(0);
+  const verFoto = async () => {
+    await ir('Empresa');
+    await bia.getByRole('button', { name: 'Abrir favicon.png' }).click();
+  };
+  for (const [n, abrir] of [pedir, verFoto].entries()) {
+    await abrir();
+    await ir('Casa');
+    await expect(titulo).toHaveText('Casa');
+    await expect(caixa(bia)).toBeFocused();
+    await expect.poll(() => chegaram).toBe(n + 1);
+    await bia.waitForTimeout(500);
+    await expect(bia.getByRole('dialog')).toHaveCount(0);
+  }
   await expect(caixa(bia)).toBeFocused();
 });
 

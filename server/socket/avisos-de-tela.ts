@@ -9,7 +9,10 @@ export function criarAvisosDeTela(base: Base) {
   const transmissoesPara = (salaId: string, usuarioId: string): Transmissao[] =>
     transmissoes.daSala(salaId).filter(({ canalId }) => canais.podeVer(canalId ?? '', usuarioId));
 
-  /** Os canais que mudaram desde a última lista de cada sala. Nulo é de todos: quem deixou de ver um ainda mostra o que havia nele. */
+  /**
+   * Os canais que mudaram desde a última lista de cada sala. Nulo é de todos: quem deixou de ver um ainda mostra o que
+   * havia nele.
+   */
   const porContar = new Map<string, Set<string | null>>();
   /** Quem vê o mesmo recebe o mesmo pacote, e só ouve quem vê um canal em que algo mudou. */
   const mostrarNaSala = juntarNaSala(base, 'transmissões da sala', (salaId) => {

@@ -23,7 +23,7 @@ interface Transporte {
   }): Promise<unknown>;
 }
 
-export interface Correio {
+interface Correio {
   readonly configurado: boolean;
   /** Diz se o servidor de e-mail aceitou; nunca falha. */
   enviar(mensagem: Mensagem): Promise<boolean>;

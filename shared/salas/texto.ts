@@ -5,8 +5,8 @@ const SUJEIRA = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\p{Surrogate}]/gu;
 
 /**
  * A limpeza de todo texto que as pessoas escrevem: sem caracteres de controle, sem espaços nas pontas e até o
- * limite. Quebras de linha e tabulações de dentro ficam, e de linhas vazias seguidas, uma. Meio emoji sai: o banco guardaria outro caractere no lugar, e
- * o texto nunca mais seria igual ao que a pessoa mandou.
+ * limite. Quebras de linha e tabulações de dentro ficam, e de linhas vazias seguidas, uma. Meio emoji sai: o banco
+ * guardaria outro caractere no lugar, e o texto nunca mais seria igual ao que a pessoa mandou.
  */
 export function limpar(texto: unknown, limite: number): string {
   const bruto = ['string', 'number', 'boolean'].includes(typeof texto) ? String(texto) : '';

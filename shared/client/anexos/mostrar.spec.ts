@@ -15,7 +15,7 @@ test('um vídeo imenso se baixa, em vez de encher a memória de quem só passa p
   await abrirBancada(
     page,
     `import { renderAnexo } from './shared/client/anexos/mostrar.ts';
-     const nucleo = { plataforma: { servidor: '', token: () => null }, tentar: (tarefa) => tarefa };
+     const nucleo = { plataforma: { servidor: '', token: () => null }, trazer: (tarefa) => tarefa };
      for (const medidas of ['640x360', '4864x3584']) {
        const anexo = { anexo_id: medidas, anexo_nome: medidas, anexo_tipo: 'video/webm', anexo_tamanho: 1024 };
        document.body.append(renderAnexo(anexo, nucleo, (fazer) => fazer()));

@@ -5,7 +5,7 @@ import { baixarAnexo } from '../baixar.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { comEsqueleto, semBaixar } from '../imagens.ts';
-import type { Nucleo, Tentar } from '../nucleo/nucleo.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import { verMidia } from '../visor/index.ts';
 import { previaLocal } from './enviar.ts';
 
@@ -31,9 +31,11 @@ export function bytesLegiveis(bytes: number): string {
 export const textoValidade = (criadoEm: number | null | undefined): string =>
   criadoEm ? `disponível até ${DIA.format(criadoEm + VALIDADE_MS)}` : 'fica 30 dias no servidor';
 
+type Trazer = Nucleo['trazer'];
+
 const comMaiuscula = (texto: string) => texto.charAt(0).toUpperCase() + texto.slice(1);
 
-function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar): HTMLElement {
+function imagem(m: Mensagem, url: string, token: string | null, trazer: Trazer): HTMLElement {
   const nome = m.anexo_nome || 'imagem';
   const foto = el('img', {
     class: 'anexo-imagem',
@@ -45,7 +47,7 @@ function imagem(m: Mensagem, url: string, token: string | null, tentar: Tentar):
   });
   foto.src = previaLocal(m.anexo_id ?? '') ?? url;
   const abrir = () =>
-    tentar(verMidia(url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined));
+    verMidia(trazer, url, m.anexo_tipo ?? '', nome, token, foto.naturalWidth > 0 ? { fonte: foto.src } : undefined);
   return botao(comEsqueleto(foto), abrir, { class: 'anexo-abrir', 'aria-label': `Abrir ${nome}` });
 }
 
@@ -111,7 +113,7 @@ function tocador(m: Mensagem, url: string, token: string | null, crescer: Cresce
   return [midia, validade];
 }
 
-function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar, crescer: Crescer): Node[] {
+function conteudo(m: Mensagem, url: string, token: string | null, trazer: Trazer, crescer: Crescer): Node[] {
   const tipo = m.anexo_tipo ?? '';
   if (m.anexo_expirado) {
     const aviso = 'Expirou — os arquivos ficam 30 dias no servidor.';
@@ -124,7 +126,7 @@ function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar
       ),
     ];
   }
-  if (tipo.startsWith('image/')) return [imagem(m, url, token, tentar)];
+  if (tipo.startsWith('image/')) return [imagem(m, url, token, trazer)];
   if (!/^(video|audio)\//.test(tipo)) return [cartao(m, url, token)];
   return tocador(m, url, token, crescer);
 }
@@ -132,11 +134,11 @@ function conteudo(m: Mensagem, url: string, token: string | null, tentar: Tentar
 /** O arquivo de uma mensagem, como ele se mostra melhor; nada quando ela não tem nenhum. */
 export function renderAnexo(
   m: Mensagem,
-  { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>,
+  { plataforma, trazer }: Pick<Nucleo, 'plataforma' | 'trazer'>,
   crescer: Crescer,
 ): Node | false {
   if (!m.anexo_id) return false;
   const { servidor, token } = plataforma;
   const url = `${servidor}/api/anexos/${encodeURIComponent(m.anexo_id)}`;
-  return el('div', { class: 'anexo' }, ...conteudo(m, url, token(), tentar, crescer));
+  return el('div', { class: 'anexo' }, ...conteudo(m, url, token(), trazer, crescer));
 }

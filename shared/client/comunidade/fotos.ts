@@ -16,10 +16,10 @@ export function originalUrl(plataforma: Pick<Plataforma, 'servidor'>, post: ComF
 }
 
 /** A foto sozinha na janela inteira: a do mural, que já está aqui, até a original chegar. */
-export function verFoto({ plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>, post: Publicacao) {
+export function verFoto({ plataforma, trazer }: Pick<Nucleo, 'plataforma' | 'trazer'>, post: Publicacao) {
   const arquivo = post.original ?? post.imagem ?? '';
   const extensao = /\.[^./]+$/.exec(arquivo)?.[0] ?? '';
   const nome = `publicacao-${post.id}${extensao}`;
   const previa = fotoUrl(plataforma, post);
-  return tentar(verMidia(originalUrl(plataforma, post), 'image/', nome, plataforma.token(), { previa }));
+  return verMidia(trazer, originalUrl(plataforma, post), 'image/', nome, plataforma.token(), { previa });
 }

@@ -41,7 +41,7 @@ export function ligarNovidades(nucleo: Nucleo) {
   async function abrir(): Promise<void> {
     if (aberto) return;
     aberto = true;
-    const painel = await nucleo.tentar(trazer());
+    const painel = await nucleo.trazer(trazer());
     if (painel) mostrar(painel);
     else aberto = false;
   }

@@ -12,7 +12,7 @@ export const trazerFolha = () => carregarFolha(new URL(folha, import.meta.url).h
 
 /** Mostra o bloco mais novo, e o caminho para os outros. */
 export function abrirPainel(
-  { plataforma, tentar }: Pick<Nucleo, 'plataforma' | 'tentar'>,
+  { plataforma, trazer }: Pick<Nucleo, 'plataforma' | 'trazer'>,
   blocos: readonly Bloco[],
   aoFechar: () => void,
 ): void {
@@ -21,7 +21,7 @@ export function abrirPainel(
 
   function imagemDe(arquivo: string, titulo: string): HTMLElement {
     const endereco = `${plataforma.servidor}/novidades/${arquivo}`;
-    const verInteira = () => tentar(verMidia(endereco, 'image/jpeg', titulo, null));
+    const verInteira = () => verMidia(trazer, endereco, 'image/jpeg', titulo, null);
     const ampliar = el(
       'button',
       { type: 'button', title: 'Clique para ampliar', onclick: verInteira },

@@ -23,7 +23,7 @@ import type { Plataforma } from './plataforma.ts';
 export type Avatar = (pessoa: PessoaComFoto, classe?: string) => HTMLElement;
 
 /** Espera um pedido, pela API ou pela conexão. Uma recusa vira um aviso vermelho, e não há resposta. */
-export type Tentar = <T>(pedido: Promise<T>, semTexto?: string) => Promise<Exclude<T, Falha> | null>;
+type Tentar = <T>(pedido: Promise<T>, semTexto?: string) => Promise<Exclude<T, Falha> | null>;
 
 /** O que todo recurso recebe. O que um usa do outro vem à parte, pelo nome. */
 export interface Nucleo {

@@ -2,7 +2,7 @@ import type { Previa } from '../../protocolo/registros.ts';
 import { PIXELS_MAX } from '../../regras/imagens.ts';
 import { el } from '../dom.ts';
 import { comEsqueleto } from '../imagens.ts';
-import type { Tentar } from '../nucleo/nucleo.ts';
+import type { Nucleo } from '../nucleo/nucleo.ts';
 import { verMidia } from '../visor/index.ts';
 
 const FORA = { target: '_blank', rel: 'noopener noreferrer nofollow' };
@@ -31,13 +31,13 @@ function imagemDeFora(endereco: string, classe: string | null, semImagem: () => 
 /** O cartão de um link. Tudo nele veio de outro site, e entra como texto. */
 export function cartaoPrevia(
   previa: Previa,
-  { crescer, tentar }: { crescer: (fazer: () => void) => void; tentar: Tentar },
+  { crescer, trazer }: { crescer: (fazer: () => void) => void; trazer: Nucleo['trazer'] },
 ): HTMLElement {
   const { tipo, url, imagem, grande, cor, site, autor, titulo, descricao } = previa;
   if (tipo === 'imagem' && imagem) {
     const abrir = (evento: MouseEvent) => {
       evento.preventDefault();
-      tentar(verMidia(imagem, 'image/', '', null, { externo: url }));
+      verMidia(trazer, imagem, 'image/', '', null, { externo: url });
     };
     const link = el('a', { class: 'previa-so-imagem', href: url, ...FORA, onclick: abrir });
     link.append(comEsqueleto(imagemDeFora(imagem, 'anexo-imagem', () => crescer(() => link.remove()))));

@@ -48,12 +48,12 @@ export function buscarPrevia(href: string, pedir: Pedir): Promise<Previa | null>
  */
 export function vagaDaPrevia(
   href: string,
-  { pedir, tentar }: Pick<Nucleo, 'pedir' | 'tentar'>,
+  { pedir, trazer }: Pick<Nucleo, 'pedir' | 'trazer'>,
   crescer: (fazer: () => void) => void,
 ): HTMLElement {
   const vaga = el('div', { class: 'previa-vaga' });
   const pintar = (previa: Previa | null) => {
-    if (previa) vaga.append(cartaoPrevia(previa, { crescer, tentar }));
+    if (previa) vaga.append(cartaoPrevia(previa, { crescer, trazer }));
     else vaga.remove();
   };
   const pronta = prontas.get(href);

@@ -23,7 +23,7 @@ test.each(['a captura', 'o som'])(
             abrirDialogoDaTela: (_: unknown, opcoes: OpcoesDoDialogo) => (dialogo = opcoes),
           }),
         },
-        tentar: (promessa: unknown) => promessa,
+        trazer: (promessa: unknown) => promessa,
         aviso: vi.fn(),
       } as unknown as Nucleo,
       { voz: {} as VozDaPagina, irParaASala: async () => 's1' },

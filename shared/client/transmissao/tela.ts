@@ -30,7 +30,7 @@ interface OpcoesDaTela {
 }
 
 /** A tela que esta pessoa transmite, do diálogo ao fim. */
-export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
+export function criarTela({ plataforma, pagina, ligacao, aviso, trazer }: Nucleo, { voz, irParaASala }: OpcoesDaTela) {
   const { estado, mudar, salaAtual } = pagina;
   const podeCompartilhar = typeof navigator.mediaDevices?.getDisplayMedia === 'function';
   /** Quem transmite os lê a cada oferta: mudam aqui dentro, e nunca são outros. */
@@ -94,7 +94,7 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, tentar }: Nucleo
       pararDeOlhar();
     };
     const sala = await irParaASala('Entre numa sala ou conversa para transmitir.', { aqui });
-    const modulo = sala && (await tentar<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
+    const modulo = sala && (await trazer<DialogoDaTela>(plataforma.dialogoDaTela?.() ?? import('./compartilhar.ts')));
     if (!sala || !modulo || saiu()) {
       aoFechar();
       return;

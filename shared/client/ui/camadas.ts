@@ -8,7 +8,7 @@ import { soltarTecla } from './tecla-presa.ts';
  * Uma `solta` (um menu, o cartão de alguém) deixa a página viva em volta. As outras ficam com o teclado, e o que está
  * atrás delas espera.
  */
-export type TipoDeCamada = 'solta' | 'tela' | 'imagem' | 'chamada';
+type TipoDeCamada = 'solta' | 'tela' | 'imagem' | 'chamada';
 
 export const marcarCamada = (elemento: HTMLElement, tipo: TipoDeCamada): void => {
   elemento.dataset.camada = tipo;

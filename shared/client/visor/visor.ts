@@ -9,7 +9,7 @@ import { criarZoom } from './zoom.ts';
 const lupa = (sinal: string) => svgIcone(`<circle cx="11" cy="11" r="6.5"/><path d="m20 20-4-4${sinal}"/>`);
 const ICONES_VISOR = { menos: lupa('M8 11h6'), mais: lupa('M8 11h6M11 8v6') };
 
-export interface OpcoesDoVisor {
+interface OpcoesDoVisor {
   /** A imagem como a página já a tem: aparece sem baixar de novo. */
   fonte?: string;
   /** Uma versão leve, enquanto a inteira vem. */

@@ -44,7 +44,7 @@ const levada = ({ texto, modo, anexo, de }: Escrita, nome: string): Escrita => (
   de: de ?? nome,
 });
 
-export interface PecasDaEscrita {
+interface PecasDaEscrita {
   entrada: HTMLTextAreaElement;
   compositor: Compositor;
   anexo: AnexoPendente;

@@ -26,7 +26,7 @@ export interface OpcoesDaMensagem {
   avatar: (autor: Autor) => HTMLElement;
   hora: (ms: number) => string;
   acoes: AcoesDoChat;
-  nucleo: Pick<Nucleo, 'pedir' | 'plataforma' | 'tentar'>;
+  nucleo: Pick<Nucleo, 'pedir' | 'plataforma' | 'trazer'>;
   /** Muda uma mensagem já na tela sem tirar do lugar o que se lê. */
   crescer: (fazer: () => void) => void;
   abrirPerfil: AbrirPerfil;

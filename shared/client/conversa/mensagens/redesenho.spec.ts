@@ -17,7 +17,7 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
      const enquete = (votos) => ({ multipla: false, terminaEm: Date.now() + 9e6, opcoes: [{ texto: 'sim', votos }, { texto: 'não', votos: [] }] });
      const votos = [];
      const acoes = { euId: () => 'bia', votar: (_, opcao) => votos.push(opcao) };
-     const nucleo = { plataforma: { servidor: '', token: () => null }, tentar: (pedido) => pedido };
+     const nucleo = { plataforma: { servidor: '', token: () => null }, trazer: (pedido) => pedido };
      const opcoes = { avatar: () => el('i'), hora: () => '14:05', acoes, nucleo, aoEntrar() {}, abrirPerfil() {} };
      const chat = el('section', { class: 'chat' });
      document.body.append(chat);
