@@ -19,7 +19,8 @@ type Ligacao = Socket['conn'];
  * deixa o lugar na hora.
  */
 export function criarDesconhecidos(config: Configuracao, { sessoes }: Pick<Contas, 'sessoes'>) {
-  const donos = new Map<Ligacao, string>();
+  /** De cada conexão por saber de quem é, o que a tira daqui. Da que já disse não fica nada. */
+  const porSaber = new Map<Ligacao, () => void>();
   const quantas = new Map<string, number>();
 
   /** Um navegador já chega com o cookie: mil pessoas atrás do mesmo endereço podem voltar no mesmo instante. */
@@ -32,25 +33,26 @@ export function criarDesconhecidos(config: Configuracao, { sessoes }: Pick<Conta
     else quantas.delete(dono);
   }
 
-  function tirar(ligacao: Ligacao): void {
-    const dono = donos.get(ligacao);
-    if (donos.delete(ligacao) && dono) somar(dono, -1);
-  }
-
   function receber(ligacao: Ligacao): void {
     const dono = donoDe(ligacao.request);
-    donos.set(ligacao, dono);
     somar(dono, 1);
-    const recusar = () => donos.has(ligacao) && ligacao.close(true);
+    const recusar = () => ligacao.close(true);
     const prazo = setTimeout(recusar, PRAZO_MS);
-    ligacao.once('close', () => {
-      clearTimeout(prazo);
-      tirar(ligacao);
-    });
     // Dizer quem é cabe numa mensagem só; milhares delas num pedido parariam o servidor.
-    ligacao.once('data', () => ligacao.on('data', recusar));
-    const [maisAntiga] = donos.keys();
-    if (donos.size > AO_TODO) maisAntiga?.close(true);
+    let disse = false;
+    const ouvir = () => {
+      if (disse) recusar();
+      disse = true;
+    };
+    const tirar = () => {
+      clearTimeout(prazo);
+      ligacao.off('data', ouvir).off('close', tirar);
+      if (porSaber.delete(ligacao)) somar(dono, -1);
+    };
+    ligacao.on('data', ouvir).on('close', tirar);
+    porSaber.set(ligacao, tirar);
+    const [maisAntiga] = porSaber.keys();
+    if (porSaber.size > AO_TODO) maisAntiga?.close(true);
   }
 
   return {
@@ -58,7 +60,7 @@ export function criarDesconhecidos(config: Configuracao, { sessoes }: Pick<Conta
     vigiar(io: Server): void {
       io.engine.on('connection', receber);
       io.on('connection', (conexao) => {
-        tirar(conexao.conn);
+        porSaber.get(conexao.conn)?.();
         // Senão ela ficaria aberta sem ser de ninguém, e sem lugar nenhum ocupado aqui.
         conexao.once('disconnect', (motivo) => conexao.conn.close(motivo === 'client namespace disconnect'));
       });

@@ -2,7 +2,6 @@ import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Server } from 'socket.io';
 import type { Configuracao } from '../shared/config.ts';
-import { TokenBucket } from '../shared/limite.ts';
 
 /** O que a biblioteca de transporte põe no pedido que vira um WebSocket; o teste ao lado acusa quando isto muda. */
 interface PedidoDeWebSocket extends IncomingMessage {
@@ -18,14 +17,17 @@ const DE_SOBRA = { deUmaVez: 1000, porSegundo: 20 } as const;
  * muito mais do que os outros limites deixam passar é cortado aqui, antes de dizer quem é e também depois de despedido.
  */
 export function cortarEnxurradas(io: Server, { limits }: Pick<Configuracao, 'limits'>): void {
-  const capacity = limits.eventosBurst + limits.signalBurst + DE_SOBRA.deUmaVez;
-  const refillPerSec = limits.eventosPerSec + limits.signalPerSec + DE_SOBRA.porSegundo;
+  const deUmaVez = limits.eventosBurst + limits.signalBurst + DE_SOBRA.deUmaVez;
+  const cadaMs = 1000 / (limits.eventosPerSec + limits.signalPerSec + DE_SOBRA.porSegundo);
 
   function vigiar({ websocket }: PedidoDeWebSocket): void {
     if (!websocket) return;
-    const balde = new TokenBucket({ capacity, refillPerSec });
+    // Quando o que já veio teria chegado, no ritmo certo. Cada conexão parada guarda só este número.
+    let emDia = 0;
     const contar = () => {
-      if (balde.take('').allowed) return;
+      const agora = performance.now();
+      emDia = Math.max(emDia, agora) + cadaMs;
+      if (emDia - agora <= deUmaVez * cadaMs) return;
       websocket.terminate();
       // O resto do pedaço ainda se lê, mas já não é para ninguém.
       for (const quadro of QUADROS) websocket.removeAllListeners(quadro);

@@ -23,7 +23,6 @@ async function gasto(): Promise<number> {
 }
 
 async function parada(page: Page): Promise<number> {
-  // Recém-aberta, ela ainda busca o que se abre com um clique.
   await page.waitForTimeout(DESCANSAR_MS);
   const [antes, comeco] = [await gasto(), performance.now()];
   await page.waitForTimeout(OLHAR_MS);
@@ -33,7 +32,9 @@ async function parada(page: Page): Promise<number> {
 try {
   const ana = await abrirPessoa(navegador, servidor.url, 'Ana');
   await criarSala(ana, 'Vazia');
-  const daVazia = await parada(ana);
+  // Recém-aberta, ela ainda pode estar acabando alguma coisa: vale quando mais descansou.
+  let daVazia = Number.POSITIVE_INFINITY;
+  for (let vez = 0; vez < 3; vez++) daVazia = Math.min(daVazia, await parada(ana));
   await criarSala(ana, 'Cheia');
   const cheia = new URL(ana.url()).searchParams.get('sala') ?? '';
   const { usuario } = await pedirComo<{ usuario: { id: string } }>(ana, 'GET', '/auth/eu');
