@@ -65,6 +65,8 @@ try {
     await ana.waitForTimeout(100);
   }
   await ana.getByRole('button', { name: /^↓/ }).click();
+  // Debaixo do ponteiro uma borda se mexe.
+  await ana.mouse.move(0, 0);
   await medir({
     nome: 'processador de uma página em que ninguém mexe, a mais do que o de uma vazia',
     teto: 10,
