@@ -361,7 +361,7 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   expect(coberto).toBe(false);
   // Ampliada ao dobro, ainda se vê o que se escolhe.
   await page.setViewportSize({ width: 450, height: 320 });
-  const tela = page.getByRole('radio', { name: /^Tela 1/ });
+  const tela = page.getByRole('button', { name: /^Tela 1/ });
   await tela.scrollIntoViewIfNeeded();
   await expect(tela).toBeInViewport({ ratio: 0.5 });
   await page.setViewportSize({ width: 900, height: 640 });

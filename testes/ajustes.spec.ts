@@ -69,7 +69,7 @@ test('a dona monta um canto da sala só para um cargo, e ele vale no navegador d
   const ajustes = await configurar(ana, 'Cargos');
   await ajustes.getByRole('button', { name: 'Criar cargo' }).click();
   await ajustes.getByLabel('Nome do cargo').fill('Monitoria');
-  await ajustes.getByRole('radio', { name: '#3498db' }).click();
+  await ajustes.getByRole('button', { name: '#3498db' }).click();
   await ajustes.getByLabel('Mostrar separado').click();
   await ajustes.getByRole('button', { name: 'Salvar alterações' }).click();
   await expect(ana.getByText('Cargo salvo.')).toBeVisible();
@@ -189,7 +189,7 @@ test('dois mexem no mesmo cargo e no mesmo canal, e nenhum desfaz o que o outro 
   const nome = ajustes.getByLabel('Nome do cargo');
   await nome.fill('Ajuda');
   await pedirComo(ana, 'PATCH', `/cargos/${ajudantes}`, { permissoes: 0, cor: '#e91e63' });
-  await expect(ajustes.getByRole('radio', { name: '#e91e63' })).toBeChecked();
+  await expect(ajustes.getByRole('button', { name: '#e91e63' })).toHaveAttribute('aria-pressed', 'true');
   await expect(nome).toBeFocused();
   await bia.page.keyboard.type('ntes');
   await ajustes.getByRole('button', { name: 'Permissões' }).click();

@@ -379,7 +379,7 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
 test('um feedback chega a quem fundou o lugar, e pode render uma tag', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await ana.getByRole('button', { name: 'Feedback e ideias' }).click();
-  await ana.getByRole('dialog').getByRole('radio', { name: 'Ideia' }).click();
+  await ana.getByRole('dialog').getByRole('button', { name: 'Ideia' }).click();
   await ana.keyboard.type('   curto   ');
   await ana.getByRole('button', { name: 'Enviar' }).click();
   await expect(ana.getByRole('alert')).toHaveText('Escreva pelo menos 10 letras.');
@@ -393,7 +393,7 @@ test('um feedback chega a quem fundou o lugar, e pode render uma tag', async ({ 
   await item.getByRole('button', { name: 'Gostei — dar a tag' }).click();
   await expect(mod.getByText('Nada aqui.')).toBeVisible();
   await expect(ana.getByRole('heading', { name: '🤝 Você agora é Feedback Parceiro!' })).toBeVisible();
-  await mod.getByRole('radio', { name: 'Gostei 🤝' }).click();
+  await mod.getByRole('button', { name: 'Gostei 🤝' }).click();
   await expect(item.getByRole('button')).toHaveText(['Tirar a tag', 'Apagar']);
   await mod.getByRole('button', { name: 'Fechar' }).click();
   await expect(mod.getByRole('button', { name: 'Feedback e ideias', exact: true })).not.toHaveClass(/tem-novidade/);

@@ -162,7 +162,7 @@ test('o menu da conta fecha com o Esc e com outro clique na foto; o status escol
 
   await foto.click();
   await menu.getByRole('button', { name: 'Online', expanded: false }).click();
-  await menu.getByRole('radio', { name: /^Ausente/ }).click();
+  await menu.getByRole('button', { name: /^Ausente/ }).click();
   await expect(foto.getByTitle('Ausente')).toBeVisible();
   await page.reload();
   await expect(foto.getByTitle('Ausente')).toBeVisible();

@@ -52,11 +52,11 @@ test('quem doa paga pelo código da tela, e é agradecido sem ninguém conferir 
 
   const outro = dialogo.getByLabel('Valor da doação em reais');
   await outro.fill('3');
-  await expect(dialogo.getByRole('radio', { name: 'R$ 10' })).not.toBeChecked();
+  await expect(dialogo.getByRole('button', { name: 'R$ 10' })).toHaveAttribute('aria-pressed', 'false');
   await ana.keyboard.press('Enter');
   await expect(ana.getByRole('alert')).toHaveText('O valor mínimo é R$ 5,00.');
   await expect(outro).toHaveAttribute('aria-invalid', 'true');
-  await dialogo.getByRole('radio', { name: 'R$ 15' }).click();
+  await dialogo.getByRole('button', { name: 'R$ 15' }).click();
   await expect(outro).toHaveValue('');
   await dialogo.getByRole('button', { name: 'Gerar Pix' }).click();
   await expect(dialogo.getByLabel('Pix copia e cola')).toHaveValue(/^pix do pagamento \d+$/);
@@ -125,7 +125,7 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
   await pergunta.getByRole('button', { name: 'Confirmar' }).click();
   await expect(chefe.getByText('Bia agora é doador oficial. 💜')).toBeVisible();
   await expect(painel.getByText('Nada aqui.')).toBeVisible();
-  await painel.getByRole('radio', { name: 'Canceladas' }).click();
+  await painel.getByRole('button', { name: 'Canceladas' }).click();
   // Bia desistiu desta, mas o código dela ainda se paga.
   await expect(painel.locator('.painel-linha', { hasText: 'R$ 12,50 · Bia#' }).getByRole('button')).toHaveText([
     'Confirmar',

@@ -29,7 +29,7 @@ test('a própria tela tem prévia, qualidade e altura, e o Esc fecha só o que e
 
   await minha.getByRole('button', { name: '720p · 30 FPS' }).click();
   const qualidade = ana.getByRole('group', { name: 'Qualidade da transmissão' });
-  await qualidade.getByRole('radio', { name: '60 FPS' }).click();
+  await qualidade.getByRole('button', { name: '60 FPS' }).click();
   await expect(minha.getByRole('button', { name: '720p · 60 FPS' })).toHaveAttribute('aria-expanded', 'true');
   await ana.keyboard.press('Escape');
   await expect(qualidade).toHaveCount(0);
@@ -83,7 +83,7 @@ test('a qualidade de uma tela no ar também sobe, com a prévia à vista', async
   const linhas = () => ana.locator('#preview').evaluate((video: HTMLVideoElement) => video.videoHeight);
   await expect.poll(linhas).toBe(720);
   await ana.getByRole('button', { name: '720p · 30 FPS' }).click();
-  await ana.getByRole('radio', { name: '1080p' }).click();
+  await ana.getByRole('button', { name: '1080p' }).click();
   await expect.poll(linhas).toBe(900);
   await navegador.close();
 });

@@ -94,7 +94,7 @@ export async function irAoVivo(page: Page, fonte?: string): Promise<void> {
   const dialogo = page.getByRole('dialog', { name: 'Compartilhar tela' });
   if (fonte) {
     if (!fonte.startsWith('Tela')) await dialogo.getByRole('button', { name: 'Janelas' }).click();
-    await dialogo.getByRole('radio', { name: fonte }).click();
+    await dialogo.getByRole('button', { name: fonte }).click();
   }
   await dialogo.getByRole('button', { name: 'Transmitir ao vivo' }).click();
   await expect(page.getByRole('region', { name: 'Sua transmissão' })).toBeVisible();

@@ -59,7 +59,7 @@ test('uma janela vai ao ar com o som só dela, muda de qualidade e acaba quando 
   for (const decibeis of await separacaoDoSom(ana, 'Bia')) expect(decibeis).toBeGreaterThan(20);
 
   await page.getByRole('button', { name: '720p · 30 FPS' }).click();
-  await page.getByRole('radio', { name: '1080p' }).click();
+  await page.getByRole('button', { name: '1080p' }).click();
   await seVeNitida(ana, 'Bia', 1080);
   for (const decibeis of await separacaoDoSom(ana, 'Bia')) expect(decibeis).toBeGreaterThan(20);
   // Aqui não há placa de vídeo.
@@ -157,7 +157,7 @@ test('no Linux vai o som do programa escolhido, e a fonte pode ser escolhida pel
   await dialogo.getByRole('button', { name: 'Janelas' }).click();
   await expect(transmitir).toBeDisabled();
   await som.selectOption('🔊 Firefox');
-  await dialogo.getByRole('radio', { name: /Vale das Estrelas/ }).dblclick();
+  await dialogo.getByRole('button', { name: /Vale das Estrelas/ }).dblclick();
   await expect(fonte(page)).toHaveAttribute('title', 'Vale das Estrelas — som de Vale das Estrelas');
   expect(await casca.capturas()).toEqual([JOGO]);
   await assistirA(ana, 'Bia');
@@ -169,7 +169,7 @@ test('no Linux vai o som do programa escolhido, e a fonte pode ser escolhida pel
   await expect.poll(linhas).toBe(720);
   await page.evaluate('navigator.mediaDevices.getUserMedia = null');
   await page.getByRole('button', { name: '720p · 30 FPS' }).click();
-  await page.getByRole('radio', { name: '1080p' }).click();
+  await page.getByRole('button', { name: '1080p' }).click();
   await expect.poll(linhas, { timeout: 30_000 }).toBe(1080);
   await page.getByRole('button', { name: 'Parar transmissão' }).click();
   expect(await casca.capturas()).toEqual([]);

@@ -116,7 +116,7 @@ test('as escolhas valem na hora e ficam neste computador; o que não se entende 
 
   await page.getByRole('button', { name: 'Configurações do app' }).click();
   const escolher = (grupo: string, qual: string) =>
-    page.getByRole('radiogroup', { name: grupo }).getByRole('radio', { name: qual, exact: true }).click();
+    page.getByRole('group', { name: grupo }).getByRole('button', { name: qual, exact: true }).click();
   await escolher('Quando mostrar', 'Sempre que eu estiver em voz');
   await escolher('Tamanho do avatar', 'Pequeno');
   await escolher('Mostrar nomes', 'Só de quem está falando');

@@ -75,7 +75,12 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
   }
   function gradeDe(nome: string, temas: readonly Tema[], ...mais: Node[]) {
     const opcoes = temas.map(opcaoDe);
-    const grade = el('div', { class: 'escolhas', 'aria-label': nome }, ...opcoes.map(({ botao }) => botao), ...mais);
+    const grade = el(
+      'div',
+      { class: 'escolhas', role: 'radiogroup', 'aria-label': nome },
+      ...opcoes.map(({ botao }) => botao),
+      ...mais,
+    );
     return {
       grade,
       repintar(): void {
@@ -91,6 +96,7 @@ export function abrirEscolhaDeTema({ pagina, aviso }: Pick<Nucleo, 'pagina' | 'a
     INTENSIDADES.map(({ id, nome }) => [id, nome] as const),
     (intensidade) => escolher({ ...escolha, intensidade }),
   );
+  fundo.faixa.role = 'radiogroup';
 
   function repintar(): void {
     simples.repintar();

@@ -102,7 +102,7 @@ test('o placar só mostra a resposta da aba aberta, por mais que a outra demore'
     Object.assign(window, { responder });
   });
   const itens = page.locator('.doacao-placar-item');
-  await page.getByRole('radio', { name: 'De todos os tempos' }).click();
+  await page.getByRole('button', { name: 'De todos os tempos' }).click();
   await page.evaluate('responder.geral()');
   await expect(itens).toHaveCount(10);
   await page.evaluate('responder.mes()');
@@ -142,15 +142,15 @@ test('o painel traz todas as que esperam, e o resto delas não cai noutra aba', 
   await expect(linhas.last()).toContainText(/Pix automático, vale até \d\d\/\d\d, \d\d:\d\d/);
   await expect(linhas.last().getByRole('button')).toHaveText(['Confirmar']);
 
-  await page.getByRole('radio', { name: 'Esperando' }).click();
+  await page.getByRole('button', { name: 'Esperando' }).click();
   await page.waitForFunction('restos.length === 1');
-  await page.getByRole('radio', { name: 'Confirmadas' }).click();
+  await page.getByRole('button', { name: 'Confirmadas' }).click();
   await expect(page.getByText('Nada aqui.')).toBeVisible();
   await page.evaluate('restos.pop()()');
   await expect(linhas).toHaveCount(0);
 
   // Só o serviço de pagamento sabe que ninguém pagou.
-  await page.getByRole('radio', { name: 'Canceladas' }).click();
+  await page.getByRole('button', { name: 'Canceladas' }).click();
   await expect(linhas).toHaveCount(3);
   await expect(linhas.getByRole('button')).toHaveText(['Confirmar', 'Confirmar']);
 });

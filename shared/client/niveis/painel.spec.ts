@@ -24,9 +24,9 @@ test('o painel do nível cresce com a voz, abre os fundos de cada nível e veste
      window.chegar = chegar;
      abrirNivel();`,
   );
-  const fundo = (name: string) => page.getByRole('radio', { name });
+  const fundo = (name: string) => page.getByRole('button', { name });
   await expect(page.getByText('90 / 500 XP · nível 5 em ~41 min de call')).toBeVisible();
-  await expect(fundo('Sem fundo Em uso')).toBeChecked();
+  await expect(fundo('Sem fundo Em uso')).toHaveAttribute('aria-pressed', 'true');
   await expect(fundo('Bronze 🔒 Nível 5')).toBeDisabled();
   await expect(fundo('Doador oficial 💜 Doadores')).toBeDisabled();
   await expect(fundo('Dragão Vermelho Liberado')).toBeEnabled();

@@ -119,8 +119,8 @@ test('procurar de novo pede a permissão e parte da última escolha', async ({ p
 
 test('a tela se pede dentro do clique, na qualidade escolhida, e o que falta de som se diz', async ({ page }) => {
   await abrir(page, { agente: WINDOWS, superficie: 'window' });
-  await page.getByRole('radio', { name: '1080p' }).click();
-  await page.getByRole('radio', { name: '60 FPS' }).click();
+  await page.getByRole('button', { name: '1080p' }).click();
+  await page.getByRole('button', { name: '60 FPS' }).click();
   await transmitir(page);
   await expect
     .poll(() => page.evaluate('fim'))

@@ -522,7 +522,9 @@ test('o Tab dá a volta dentro da caixa, sem se perder na página de trás', asy
   }
 });
 
-test('de vários botões um vale: valores são opções de rádio, e partes de uma tela têm a atual', async ({ page }) => {
+test('de vários botões um vale: um está apertado, uma parte da tela é a atual, e opções de rádio se percorrem com as setas', async ({
+  page,
+}) => {
   await abrir(page, '<nav><button>Amigos</button><button>Pedidos</button></nav>');
   await page.evaluate(() => {
     const { marcarUm, segmentos } = window.ui;
@@ -531,7 +533,17 @@ test('de vários botões um vale: valores são opções de rádio, e partes de u
       [...'abcd'].map((letra) => [letra, letra] as const),
       (letra) => window.diario.push(letra),
     );
-    document.body.append(faixa);
+    const { faixa: tamanhos, marcar: marcarTamanho } = segmentos(
+      'Tamanho',
+      [
+        [1, 'P'],
+        [2, 'G'],
+      ] as const,
+      () => {},
+    );
+    marcarTamanho(2);
+    faixa.role = 'radiogroup';
+    document.body.append(tamanhos, faixa);
     const terceira = faixa.querySelectorAll('button')[2];
     if (terceira) terceira.disabled = true;
     marcar('b');
@@ -539,11 +551,12 @@ test('de vários botões um vale: valores são opções de rádio, e partes de u
     if (nav) marcarUm(nav, nav.querySelector('button'));
   });
   await expect(page.locator('[aria-current]')).toHaveText(['Amigos']);
+  await expect(page.getByRole('group', { name: 'Tamanho' }).getByRole('button', { pressed: true })).toHaveText(['G']);
   const letras = page.getByRole('radiogroup', { name: 'Letra' });
   const letra = (name: string) => letras.getByRole('radio', { name });
 
   // Uma parada do Tab para todas: a que vale. As setas andam em roda, sem escolher nem parar na desligada.
-  await page.getByRole('button', { name: 'Pedidos' }).focus();
+  await page.getByRole('button', { name: 'G', exact: true }).focus();
   await page.keyboard.press('Tab');
   await expect(letra('b')).toBeFocused();
   for (const [tecla, onde] of [

@@ -14,8 +14,8 @@ function andar(evento: KeyboardEvent): void {
 
 /**
  * Diz qual dos botões de um grupo vale agora, a quem vê e a quem ouve a tela. Num `nav` eles levam a partes da tela, e um é
- * o atual. Nos outros grupos são valores, como opções de rádio: o Tab para numa só, e as setas andam entre elas. Um botão
- * que acaba de ser feito, ligado ou desligado só tem lugar no grupo depois de se marcar de novo.
+ * o atual; nos outros grupos são valores, e um está apertado. Num `radiogroup`, de muitas opções, o Tab para numa só e as
+ * setas andam entre elas: um botão que acaba de ser feito, ligado ou desligado só tem lugar nele depois de se marcar de novo.
  */
 export function marcarUm(grupo: HTMLElement, escolhido: HTMLButtonElement | null | undefined): void {
   const botoes = [...grupo.querySelectorAll('button')];
@@ -26,13 +26,19 @@ export function marcarUm(grupo: HTMLElement, escolhido: HTMLButtonElement | null
     }
     return;
   }
-  grupo.role = 'radiogroup';
+  const deRadio = grupo.role === 'radiogroup';
+  for (const botao of botoes) {
+    botao.classList.toggle('ativo', botao === escolhido);
+    botao[deRadio ? 'ariaChecked' : 'ariaPressed'] = String(botao === escolhido);
+  }
+  if (!deRadio) {
+    grupo.role = 'group';
+    return;
+  }
   grupo.onkeydown = andar;
   const parada = escolhido?.disabled === false ? escolhido : botoes.find(({ disabled }) => !disabled);
   for (const botao of botoes) {
     botao.role = 'radio';
-    botao.classList.toggle('ativo', botao === escolhido);
-    botao.ariaChecked = String(botao === escolhido);
     botao.tabIndex = botao === parada ? 0 : -1;
   }
 }
