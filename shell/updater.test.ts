@@ -218,8 +218,12 @@ test('sair no meio do download de outra versão deixa o aplicativo como estava',
 
   publicar(site.pasta, '1.68.0', computador);
   site.segurar = (caminho) => caminho.endsWith('.AppImage');
-  await vi.advanceTimersByTimeAsync(1_800_000);
-  await expect.poll(() => site.presos()).toBeGreaterThan(0);
+  // A procura de antes pode ainda estar acabando, e a hora que cai nela não procura de novo.
+  const aoLongoDasHoras = async () => {
+    await vi.advanceTimersByTimeAsync(1_800_000);
+    return site.presos();
+  };
+  await expect.poll(aoLongoDasHoras).toBeGreaterThan(0);
   expect(updater.instalarAgora()).toBe(false);
   electron.app.quit();
   expect(versaoInstalada()).toBe(ATUAL);
