@@ -79,7 +79,10 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
     if (viagem !== 0 || Math.abs(novo - chat.scrollTop) >= 1) chat.scrollTo({ top: novo, behavior: 'instant' });
   }
 
+  /** Quando acabou a última viagem em que ninguém mexeu: num computador ocupado, um resto dela ainda anda depois do fim. */
+  let chegouEm = 0;
   function chegar(): void {
+    if (viagem !== 0) chegouEm = Date.now();
     rolar();
     noFim = pertoDoFim();
     assentar();
@@ -159,7 +162,7 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
       const andou = chat.scrollTop - topo;
       if (andou < 0 && !outraTela) subiuEm = Date.now();
       if (viagem === 0) {
-        if (outraTela) acertar();
+        if (outraTela || Date.now() - chegouEm < SUAVE_MS) acertar();
         else if (andou !== 0) ficar();
         return;
       }
@@ -175,6 +178,7 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   function sentir(gesto: Event): void {
     const sobe = gesto instanceof WheelEvent ? gesto.deltaY < 0 : gesto.type === 'touchmove';
     if (sobe) subiuEm = Date.now();
+    chegouEm = 0;
     // O que cresceu neste quadro ainda não foi acertado, e não foi a pessoa que saiu do lugar.
     if (viagem === 0 && chat.scrollTop === topo) acertar();
     // A conversa que desce para acompanhar o que chega só para para quem sobe.
