@@ -38,6 +38,8 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   /** O relógio da rolagem suave a caminho do lugar, e aonde ela vai dar; zero quando não há nenhuma. */
   let viagem = 0;
   let destino = 0;
+  /** Quando acabou o último salto a uma mensagem: num computador ocupado, um resto dele ainda anda depois do fim. */
+  let chegouEm = 0;
 
   const elementoDe = (id: string) => chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
   const yDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top - chat.getBoundingClientRect().top;
@@ -79,10 +81,8 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
     if (viagem !== 0 || Math.abs(novo - chat.scrollTop) >= 1) chat.scrollTo({ top: novo, behavior: 'instant' });
   }
 
-  /** Quando acabou a última viagem em que ninguém mexeu: num computador ocupado, um resto dela ainda anda depois do fim. */
-  let chegouEm = 0;
   function chegar(): void {
-    if (viagem !== 0) chegouEm = Date.now();
+    if (viagem !== 0 && ancora) chegouEm = Date.now();
     rolar();
     noFim = pertoDoFim();
     assentar();
