@@ -1,4 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
+import { pararRelogio } from '../../../testes/bancada.ts';
 import { type Mesa, NAVEGADOR_DA_MESA, porMesa } from '../../../testes/mesa.ts';
 import { porPonte } from '../../../testes/ponte.ts';
 import type { EstadoDaSobreposicao, PessoaNaSobreposicao } from '../../ponte.ts';
@@ -156,7 +157,7 @@ test('destravado, o painel fica onde a pessoa o solta, também num jogo de outro
 });
 
 test('um recado toma o lugar do anterior, e fica o tempo dele inteiro', async ({ page }) => {
-  await page.clock.install();
+  await pararRelogio(page);
   const { casca } = await abrir(page);
   const recado = page.getByRole('status');
   await casca.avisar('aoBoasVindas', { atalho: 'Ctrl+Shift+F1' });
