@@ -27,6 +27,8 @@ const mensagem = (de: Page, texto: string) => de.locator('.msg', { hasText: text
 test('o menu de uma mensagem espera enquanto outra pessoa escreve, e o Esc fecha só ele', async ({ browser }) => {
   const { ana, bia } = await duasPessoas(browser);
   for (let n = 1; n <= 25; n++) await escrever(ana, `mensagem ${n}`);
+  // Apontar para uma mensagem enquanto outras chegam rolaria a conversa.
+  await expect(mensagem(ana, 'mensagem 25')).toBeInViewport({ ratio: 1 });
   const menu = ana.getByRole('menu');
   await mensagem(ana, 'mensagem 24').click({ button: 'right' });
   await escrever(bia, 'cheguei');

@@ -49,11 +49,40 @@ function noLugar(dentroDe: Element, lugar: number): HTMLElement | undefined {
   return agora.slice(lugar).find(herda) ?? agora.findLast(herda);
 }
 
+interface Aperto {
+  apertando: boolean;
+  /** O que a lista tem a mudar quando a pessoa soltar. */
+  mudar?: () => void;
+}
+const apertos = new WeakMap<Element, Aperto>();
+function vigiarAperto(lista: Element): Aperto {
+  const aperto: Aperto = { apertando: false };
+  lista.addEventListener('pointerdown', (evento) => {
+    // Um menu do navegador, que o botão direito abre, pode ficar com o soltar.
+    if (evento instanceof PointerEvent && evento.button !== 0) return;
+    aperto.apertando = true;
+    const fim = new AbortController();
+    const soltar = () => {
+      fim.abort();
+      aperto.apertando = false;
+      // O clique e o começo de um arrasto vêm logo depois.
+      setTimeout(() => aperto.mudar && mantendoFoco(lista, aperto.mudar));
+    };
+    for (const sinal of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(sinal, soltar, fim);
+  });
+  apertos.set(lista, aperto);
+  return aperto;
+}
+
 /**
  * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
- * no lugar dela; e nada rola por isso.
+ * no lugar dela; e nada rola por isso. Enquanto a pessoa aperta algo ali a lista espera: uma linha refeita entre apertar
+ * e soltar não ouviria o clique, nem se deixaria arrastar.
  */
 export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
+  const aperto = apertos.get(dentroDe) ?? vigiarAperto(dentroDe);
+  aperto.mudar = aperto.apertando ? mudar : undefined;
+  if (aperto.apertando) return;
   const antes = marcados(dentroDe);
   const lugar = antes.indexOf(document.activeElement as HTMLElement);
   mudar();

@@ -1,5 +1,5 @@
 import type { ParticipanteNaLista } from '../../protocolo/registros.ts';
-import { el, refazer } from '../dom.ts';
+import { el, mantendoFoco } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
@@ -55,7 +55,6 @@ const seloBot = (): HTMLElement =>
 export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPerfil, selos }: OpcoesDasLinhas) {
   const { estado } = pagina;
   const listas = new Map<string, HTMLElement>();
-  let apertando = false;
 
   function desenharPessoa(pessoa: ParticipanteNaLista): HTMLElement {
     const { socketId, usuarioId, usuario, cor, avatar: foto, mudo, surdo, afk, bot, assistindo } = pessoa;
@@ -111,12 +110,13 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
   }
 
   function desenharLista(canalId: string, lista: HTMLElement): void {
-    const pessoas = estado.vozes[canalId] ?? [];
-    refazer(lista, pessoas.map(desenharPessoa));
-    lista.hidden = pessoas.length === 0;
+    mantendoFoco(lista, () => {
+      const pessoas = estado.vozes[canalId] ?? [];
+      lista.replaceChildren(...pessoas.map(desenharPessoa));
+      lista.hidden = pessoas.length === 0;
+    });
   }
   function desenhar(): void {
-    if (apertando) return;
     for (const [canalId, lista] of listas) {
       if (lista.isConnected) desenharLista(canalId, lista);
       else listas.delete(canalId);
@@ -129,27 +129,11 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
     }
   });
 
-  /** Uma linha refeita entre apertar e soltar não ouviria o clique, nem se deixaria arrastar: a lista espera. */
-  function segurarLinhas(): void {
-    apertando = true;
-    const fim = new AbortController();
-    const soltar = () => {
-      fim.abort();
-      // O clique e o começo do arrasto vêm logo depois.
-      setTimeout(() => {
-        apertando = false;
-        desenhar();
-      });
-    };
-    for (const sinal of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(sinal, soltar, fim);
-  }
-
   return {
     desenhar,
     /** A lista de um canal, para entrar embaixo dele. */
     de(canalId: string): HTMLElement {
-      const atributos = { class: 'voz-lista', 'data-canal-de-voz': canalId, onpointerdown: segurarLinhas };
-      const lista = listas.get(canalId) ?? el('div', atributos);
+      const lista = listas.get(canalId) ?? el('div', { class: 'voz-lista', 'data-canal-de-voz': canalId });
       listas.set(canalId, lista);
       desenharLista(canalId, lista);
       return lista;
