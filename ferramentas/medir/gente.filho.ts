@@ -1,6 +1,7 @@
 import { Agent, get } from 'node:http';
 import { setTimeout as esperar } from 'node:timers/promises';
 import type { Socket } from 'socket.io-client';
+import { COOKIE } from '../../server/sessao.ts';
 import { abrirSocket } from '../../testes/tempo-real.ts';
 import { type Leitura, lerComoPagina, type Pedido, type Pessoa } from './gente.ts';
 
@@ -10,7 +11,8 @@ const MINUTO_MS = 60_000;
 const ENTRE_AVISOS_MS = 2100;
 
 async function entrar(porta: number, { token, salaId }: Pessoa): Promise<Socket> {
-  const socket = abrirSocket(`http://127.0.0.1:${porta}`, { token });
+  // Como num navegador: de um endereço só, quem o cookie não apresenta espera a vez.
+  const socket = abrirSocket(`http://127.0.0.1:${porta}`, {}, { cookie: `${COOKIE}=${token}` });
   await new Promise<void>((pronto, falhar) => socket.once('connect', pronto).once('connect_error', falhar));
   const { ok } = await socket.emitWithAck('sala:entrar', { salaId });
   if (!ok) throw new Error('a sala não abriu');
