@@ -4,13 +4,14 @@ import { abrirBancada } from '../../testes/bancada.ts';
 test('uma lista que muda enquanto se aperta uma linha espera, e o clique vale', async ({ page }) => {
   await abrirBancada(
     page,
-    `import { el, refazer } from './shared/client/dom.ts';
+    `import { aoSoltar, el } from './shared/client/dom.ts';
      const lista = el('div');
      document.body.append(lista);
      const cliques = [];
      window.cliques = cliques;
-     window.desenhar = (...textos) => refazer(lista, textos.map((texto, id) =>
-       el('button', { type: 'button', 'data-id': id, onclick: () => cliques.push(texto) }, texto)));
+     const linha = (texto, id) =>
+       el('button', { type: 'button', 'data-id': id, onclick: () => cliques.push(texto) }, texto);
+     window.desenhar = (...textos) => aoSoltar(lista, () => lista.replaceChildren(...textos.map(linha)));
      window.desenhar('um', 'dois');`,
   );
   const linhas = page.getByRole('button');

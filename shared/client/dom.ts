@@ -49,6 +49,23 @@ function noLugar(dentroDe: Element, lugar: number): HTMLElement | undefined {
   return agora.slice(lugar).find(herda) ?? agora.findLast(herda);
 }
 
+/**
+ * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
+ * no lugar dela; e nada rola por isso.
+ */
+export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
+  const antes = marcados(dentroDe);
+  const lugar = antes.indexOf(document.activeElement as HTMLElement);
+  mudar();
+  if (lugar < 0) return;
+  const mesmo = marcados(dentroDe).find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
+  if (!mesmo) soltarTecla();
+  focar(mesmo ?? noLugar(dentroDe, lugar) ?? dentroDe.closest('[tabindex]'));
+}
+
+export const refazer = (lista: Element, linhas: readonly Node[]): void =>
+  mantendoFoco(lista, () => lista.replaceChildren(...linhas));
+
 interface Aperto {
   apertando: boolean;
   /** O que a lista tem a mudar quando a pessoa soltar. */
@@ -66,7 +83,7 @@ function vigiarAperto(lista: Element): Aperto {
       fim.abort();
       aperto.apertando = false;
       // O clique e o começo de um arrasto vêm logo depois.
-      setTimeout(() => aperto.mudar && mantendoFoco(lista, aperto.mudar));
+      setTimeout(() => aperto.mudar && aoSoltar(lista, aperto.mudar));
     };
     for (const sinal of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(sinal, soltar, fim);
   });
@@ -75,25 +92,14 @@ function vigiarAperto(lista: Element): Aperto {
 }
 
 /**
- * Refaz linhas que mudam sozinhas. O foco do teclado continua na de mesmo `data-id` ou, se ela se foi, passa à que ficou
- * no lugar dela; e nada rola por isso. Enquanto a pessoa aperta algo ali a lista espera: uma linha refeita entre apertar
- * e soltar não ouviria o clique, nem se deixaria arrastar.
+ * Refaz uma lista que muda a toda hora, mas não enquanto se aperta algo nela: uma linha refeita entre apertar e soltar
+ * não ouviria o clique, nem se deixaria arrastar. `mudar` pode correr depois, e lê então o que há para mostrar.
  */
-export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
-  const aperto = apertos.get(dentroDe) ?? vigiarAperto(dentroDe);
+export function aoSoltar(lista: Element, mudar: () => void): void {
+  const aperto = apertos.get(lista) ?? vigiarAperto(lista);
   aperto.mudar = aperto.apertando ? mudar : undefined;
-  if (aperto.apertando) return;
-  const antes = marcados(dentroDe);
-  const lugar = antes.indexOf(document.activeElement as HTMLElement);
-  mudar();
-  if (lugar < 0) return;
-  const mesmo = marcados(dentroDe).find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
-  if (!mesmo) soltarTecla();
-  focar(mesmo ?? noLugar(dentroDe, lugar) ?? dentroDe.closest('[tabindex]'));
+  if (!aperto.apertando) mantendoFoco(lista, mudar);
 }
-
-export const refazer = (lista: Element, linhas: readonly Node[]): void =>
-  mantendoFoco(lista, () => lista.replaceChildren(...linhas));
 
 function emVoltaDe(quem: Element | null): Element[] {
   const emVolta: Element[] = [];

@@ -2,7 +2,7 @@ import type { PessoaPublica } from '../../protocolo/registros.ts';
 import type { ConversaDireta } from '../../protocolo/rotas.ts';
 import { botao, botaoDeIcone } from '../botoes.ts';
 import type { Conversa } from '../conversa/index.ts';
-import { arrumar, el, mantendoFoco } from '../dom.ts';
+import { aoSoltar, arrumar, el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
@@ -82,7 +82,7 @@ export function criarConversas(nucleo: Nucleo, { conversa, abrirPerfil, listas }
   function desenhar(): void {
     const conversas = estado.conversas ?? [];
     const vazia = el('p', { class: 'vazio' }, 'Suas conversas diretas aparecem aqui.');
-    mantendoFoco(lista, () => {
+    aoSoltar(lista, () => {
       const emOrdem = linhas(
         conversas.map(({ ultimaEm: _, ...dm }) => ({ ...dm, ativa: dm.salaId === estado.pedida })),
         ({ salaId }) => salaId,

@@ -1,6 +1,6 @@
 import { dobrar } from '../../regras/texto.ts';
 import { botao } from '../botoes.ts';
-import { arrumar, el, mantendoFoco } from '../dom.ts';
+import { aoSoltar, arrumar, el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Estado } from '../nucleo/estado.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -151,7 +151,7 @@ export function criarPainel(nucleo: Nucleo, opcoes: OpcoesDoPainel) {
     titulo.hidden = achadas.length === 0;
     const tinhaFoco = lista.contains(document.activeElement);
     const comMenu = lista.querySelector('.menu-aberto');
-    mantendoFoco(lista, () => {
+    aoSoltar(lista, () => {
       arrumar(
         lista,
         linhas(achadas.slice(0, quantas), ({ pessoa }) => pessoa.id),

@@ -1,6 +1,6 @@
 import type { Canal } from '../../protocolo/registros.ts';
 import type { Conversa } from '../conversa/index.ts';
-import { el, mantendoFoco } from '../dom.ts';
+import { aoSoltar, el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import { ate, comPorLer } from '../por-ler.ts';
@@ -78,7 +78,7 @@ export function ligarCanais(
     const { detalhe } = estado;
     if (!detalhe || detalhe.dm) return;
     const canais = detalhe.canais.filter(({ topico_de: topicoDe }) => topicoDe === null);
-    mantendoFoco(lugar, () => {
+    aoSoltar(lugar, () => {
       textoEl.replaceChildren();
       vozEl.replaceChildren();
       const lugarDe = prepararCategorias({

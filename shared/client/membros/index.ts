@@ -3,7 +3,7 @@ import type { MembroDaSala } from '../../protocolo/rotas.ts';
 import { tem } from '../../regras/permissoes.ts';
 import { botaoDeIcone } from '../botoes.ts';
 import type { CascaDaSala } from '../cache-salas.ts';
-import { el, mantendoFoco } from '../dom.ts';
+import { aoSoltar, el } from '../dom.ts';
 import { ICONES } from '../icones.ts';
 import type { Niveis } from '../niveis/index.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
@@ -36,7 +36,7 @@ export function ligarMembros(
     const membros = detalhe && !detalhe.dm ? detalhe.membros : [];
     total.textContent = `— ${membros.length}`;
     const cargos = detalhe?.cargos ?? [];
-    mantendoFoco(lista, () => desenharLista({ membros, cargos, statusDe: pagina.statusDe, atividades, ouvindo }));
+    aoSoltar(lista, () => desenharLista({ membros, cargos, statusDe: pagina.statusDe, atividades, ouvindo }));
   });
 
   let perguntas = 0;

@@ -1,5 +1,5 @@
 import type { ParticipanteNaLista } from '../../protocolo/registros.ts';
-import { el, mantendoFoco } from '../dom.ts';
+import { aoSoltar, el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { AbrirPerfil } from '../perfil/index.ts';
@@ -110,7 +110,7 @@ export function criarLinhas({ pagina, avatar }: Nucleo, { preferencias, abrirPer
   }
 
   function desenharLista(canalId: string, lista: HTMLElement): void {
-    mantendoFoco(lista, () => {
+    aoSoltar(lista, () => {
       const pessoas = estado.vozes[canalId] ?? [];
       lista.replaceChildren(...pessoas.map(desenharPessoa));
       lista.hidden = pessoas.length === 0;
