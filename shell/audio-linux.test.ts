@@ -25,9 +25,11 @@ const som = (id: number, props: Record<string, unknown>) => ({
   info: { props: { 'media.class': 'Stream/Output/Audio', ...props } },
 });
 
+const lista = (...objetos: unknown[]) => `${JSON.stringify(objetos, null, 2)}\n`;
+
 test('os sons que tocam se juntam por programa, sem os deste aplicativo', () => {
   const apps = appsDoPwDump(
-    [
+    lista(
       { id: 1 },
       { id: 2, info: { props: { 'media.class': 'Audio/Sink', 'application.name': 'Placa' } } },
       som(3, { 'application.process.id': 10, 'application.name': 'Jogo', 'object.serial': 103 }),
@@ -37,7 +39,7 @@ test('os sons que tocam se juntam por programa, sem os deste aplicativo', () => 
       som(7, { 'application.process.id': 30, 'application.name': 'QUORBEL Canary' }),
       som(8, { 'application.name': 1234, 'application.process.id': 'x' }),
       som(9, {}),
-    ],
+    ),
     [20],
   );
   expect(apps).toEqual([
@@ -46,6 +48,13 @@ test('os sons que tocam se juntam por programa, sem os deste aplicativo', () => 
     { chave: 'nome:1234', nome: '1234', pid: 0, serials: [8] },
     { chave: 'nome:App', nome: 'App', pid: 0, serials: [9] },
   ]);
+});
+
+test('o que muda enquanto a lista se escreve vem em outras listas, logo depois', () => {
+  const jogo = som(3, { 'application.name': 'Jogo' });
+  const radio = som(4, { 'application.name': 'Rádio' });
+  const apps = appsDoPwDump(lista({ id: 9, info: null }) + lista(jogo, radio) + lista({ id: 3, info: null }));
+  expect(apps.map(({ nome }) => nome)).toEqual(['Rádio']);
 });
 
 describe('com ferramentas de mentira', () => {

@@ -50,7 +50,7 @@ export function criarAudioLinux({ log, plataforma = process.platform }: Opcoes):
   async function listar(proprios: readonly number[] = []): Promise<AppComSom[]> {
     if (!(await ferramentas())) return [];
     try {
-      return appsDoPwDump(JSON.parse(await rodar('pw-dump', [])), proprios);
+      return appsDoPwDump(await rodar('pw-dump', []), proprios);
     } catch {
       return [];
     }

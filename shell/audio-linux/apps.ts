@@ -6,10 +6,22 @@ interface Objeto {
   info?: { props?: Record<string, unknown> } | null;
 }
 
+/**
+ * Os objetos que existem. Quando algo muda enquanto o pw-dump lê, ele escreve outra lista logo depois da
+ * primeira, com o que mudou; o que acabou vem sem `info`.
+ */
+function objetosDoPwDump(texto: string): Iterable<Objeto> {
+  const objetos = new Map<number, Objeto>();
+  for (const lista of texto.split(/(?<=^\])\n(?=\[)/m)) {
+    for (const objeto of JSON.parse(lista) as Objeto[]) objetos.set(objeto.id, objeto);
+  }
+  return objetos.values();
+}
+
 /** Os programas que tocam agora. Os processos em `proprios` são deste aplicativo, que nunca se ouve. */
-export function appsDoPwDump(objetos: readonly Objeto[], proprios: readonly number[] = []): AppComSom[] {
+export function appsDoPwDump(texto: string, proprios: readonly number[] = []): AppComSom[] {
   const apps = new Map<string, AppComSom>();
-  for (const { id, info } of objetos) {
+  for (const { id, info } of objetosDoPwDump(texto)) {
     const props = info?.props ?? {};
     if (props['media.class'] !== 'Stream/Output/Audio') continue;
     const pid = Number(props['application.process.id']) || 0;
