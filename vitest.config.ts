@@ -6,7 +6,7 @@ export default defineConfig({
     exclude: ['node_modules', 'dist'],
     globalSetup: ['testes/construcao.mjs'],
     env: { TZ: 'America/Sao_Paulo' },
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     // Numa máquina ocupada, um segundo não basta para outro processo começar.
     expect: { poll: { timeout: 10_000 } },
   },

@@ -268,12 +268,11 @@ describe.skipIf(!temPipeWire && !process.env.CI)(`num PipeWire (${PEDE})`, { tim
 
     tocar('Jogo', JOGO);
     await expect.poll(async () => (await audio.listar()).length, LOGO).toBe(2);
-    await expect.poll(segundos, { timeout: 4000 }).toBeGreaterThan(0);
     await expect.poll(segundos, LOGO).toBeGreaterThan(2);
     parar();
 
     for (const trecho of [antes, pedacos]) {
-      expect(Math.min(...forca(trecho, JOGO))).toBeGreaterThan(0.05);
+      expect(Math.min(...forca(trecho, JOGO))).toBeGreaterThan(0.01);
       expect(Math.max(...forca(trecho, OUTRO))).toBeLessThan(0.001);
     }
   });

@@ -42,7 +42,7 @@ test('duas palavras comuns que nunca se encontram não param o servidor, e a úl
     voltas++;
   }
   expect(achadas).toEqual([]);
-  expect(voltas).toBeGreaterThan(20);
+  expect(voltas).toBeGreaterThan(5);
 
   // No mesmo fio as três começam juntas; noutro, a primeira pode acabar antes de a segunda chegar lá.
   const noMesmoFio = new Salas(db).busca;

@@ -138,9 +138,9 @@ test('sem onde escrever, o bot continua a tocar, e o servidor de pé', async () 
     BEGIN SELECT RAISE(ABORT, 'disco cheio'); END`);
   for (const oQue of ['estragado', 'sol 60s']) expect(await escrever(naAna, `/play ${oQue}`)).toEqual({ ok: true });
   // A que não toca se conta fora de qualquer pedido, e a seguinte não pode ficar à espera disso.
-  await expect.poll(() => escrever(naAna, '/seek 0:50'), { timeout: 10_000 }).toEqual({ ok: true });
+  await expect.poll(() => escrever(naAna, '/seek 0:50'), { interval: 1000 }).toEqual({ ok: true });
   api.db.exec('DROP TRIGGER cheio');
-  await escrever(naAna, '/np');
+  expect(await escrever(naAna, '/np')).toEqual({ ok: true });
   await lida(naAna).toMatchObject({ texto: expect.stringContaining('agora: sol 60s') });
 });
 

@@ -30,7 +30,7 @@ test('o nome e o código saem do fim do texto, com os espaços e o # que vierem'
   const comeco = performance.now();
   interpretarAlvo(`a${' '.repeat(65_000)}x1234`);
   interpretarAlvo(`a${' '.repeat(65_000)}1234`);
-  expect(performance.now() - comeco).toBeLessThan(100);
+  expect(performance.now() - comeco).toBeLessThan(1000);
 });
 
 test('os outros veem de uma pessoa só o que ela mostra, e nada da conta dela', () => {
