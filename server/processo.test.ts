@@ -83,7 +83,7 @@ test('SIGTERM termina com status 0, sem esperar por conexões paradas, e um segu
   servidor.processo.kill('SIGINT');
   await expect.poll(situacao).toBe(503);
   expect(await servidor.fim).toBe(0);
-  expect(performance.now() - inicio).toBeLessThan(8000);
+  expect(performance.now() - inicio).toBeLessThan(4000);
   expect(servidor.log().match(/encerrando/g)).toHaveLength(1);
 });
 

@@ -268,6 +268,7 @@ describe.skipIf(!temPipeWire && !process.env.CI)(`num PipeWire (${PEDE})`, { tim
 
     tocar('Jogo', JOGO);
     await expect.poll(async () => (await audio.listar()).length, LOGO).toBe(2);
+    await expect.poll(segundos, { timeout: 6000 }).toBeGreaterThan(0);
     await expect.poll(segundos, LOGO).toBeGreaterThan(2);
     parar();
 

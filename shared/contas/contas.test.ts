@@ -37,7 +37,7 @@ test('um e-mail tem caixa, arroba e domínio, e um texto enorme não prende ning
   const inicio = performance.now();
   expect(emailValido(`a@${'.a'.repeat(50_000)}`)).toBe(false);
   contas.perfil.definirBio(id, `${' '.repeat(50_000)}x\n`.repeat(10));
-  expect(performance.now() - inicio).toBeLessThan(3000);
+  expect(performance.now() - inicio).toBeLessThan(1500);
 });
 
 test('o cadastro junta as falhas na ordem dos campos e não repete e-mail', async () => {
