@@ -241,6 +241,7 @@ test('uma publicação vira um cartão no chat, e um endereço a abre', async ({
 test('o que demora, falha ou se repete não confunde o mural', async ({ browser }) => {
   const bia = await naComunidade(browser, 'Bia');
   const id = await publicar(bia, 'Alguém acordado?');
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/reagir`, { emoji: '🔥' });
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
 
   // Sem a primeira página não se diz que o mural está vazio, e quem decide tentar de novo é a pessoa.
@@ -279,6 +280,18 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect.poll(() => curtidas).toEqual([true, false]);
   await expect(coracao).toHaveAttribute('aria-pressed', 'false');
   await expect(coracao).toHaveText('');
+
+  // Com a resposta a caminho, reagir de novo não tira a reação; depois dela, sim. Um clique duplo é um só.
+  const soltarReacao = await segurarResposta(ana, '**/reagir', 'POST');
+  const reacao = dela.locator('.reacao');
+  await reacao.click();
+  await reacao.click();
+  soltarReacao();
+  await expect(reacao).toHaveText('🔥2');
+  await reacao.click();
+  await expect(reacao).toHaveText('🔥1');
+  await reacao.dblclick({ delay: 80 });
+  await expect(reacao).toHaveText('🔥2');
 
   // O que se comenta antes de a conversa chegar continua nela, uma vez só.
   const soltarLista = await segurarResposta(ana, '**/comentarios', 'GET');
