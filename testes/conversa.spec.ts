@@ -1,4 +1,5 @@
 import { type Browser, expect, type Locator, type Page } from '@playwright/test';
+import { abrirLinhaLenta } from './linha.ts';
 import { abrirPessoa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -231,21 +232,9 @@ test('numa linha lenta, quem aperta de novo não tira o voto nem a reação, e q
   await ana.getByRole('button', { name: 'Publicar' }).click();
   await expect(ana.locator('.enquete')).toBeVisible();
 
-  // O que o servidor diz a Bia espera enquanto ela aperta.
-  let solta = Promise.resolve();
-  await bia.routeWebSocket(/socket\.io/, (pagina) => {
-    pagina.connectToServer().onMessage(async (dito) => {
-      await solta;
-      pagina.send(dito);
-    });
-  });
-  await bia.reload();
-  await expect(bia.getByText('online', { exact: true })).toBeVisible();
+  const linha = await abrirLinhaLenta(bia);
   async function apertar(...botoes: Locator[]): Promise<void> {
-    let soltar = () => {};
-    solta = new Promise((pronto) => {
-      soltar = pronto;
-    });
+    const soltar = linha.segurar();
     for (const botao of botoes) await botao.click();
     soltar();
   }
