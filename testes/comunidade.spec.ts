@@ -383,6 +383,14 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
   await expect(atividade).toHaveText('Atividade1');
   const naoLidos = async () => (await pedirComo<{ avisos: number }>(ana, 'GET', '/comunidade/resumo')).avisos;
   expect(await naoLidos()).toBe(1);
+  // Num telefone, o sinal de algo novo fica em cima do Menu.
+  await ana.setViewportSize({ width: 390, height: 844 });
+  const menu = ana.getByRole('button', { name: 'Menu: há algo novo para você' });
+  const sinal = await menu.evaluate((botao) => ({
+    topo: Number.parseFloat(getComputedStyle(botao, '::after').top),
+    altura: botao.clientHeight,
+  }));
+  expect(sinal.topo).toBeLessThan(sinal.altura);
   await ana.evaluate("delete document.hasFocus; window.dispatchEvent(new Event('focus'))");
   await expect(atividade).toHaveText('Atividade');
   await expect.poll(naoLidos).toBe(0);
