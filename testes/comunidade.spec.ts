@@ -281,7 +281,7 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(coracao).toHaveAttribute('aria-pressed', 'false');
   await expect(coracao).toHaveText('');
 
-  // Com a resposta a caminho, reagir de novo não tira a reação; depois dela, sim. Um clique duplo é um só.
+  // Com a resposta a caminho, reagir de novo não tira a reação; depois dela, sim.
   const soltarReacao = await segurarResposta(ana, '**/reagir', 'POST');
   const reacao = dela.locator('.reacao');
   await reacao.click();
@@ -290,8 +290,6 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect(reacao).toHaveText('🔥2');
   await reacao.click();
   await expect(reacao).toHaveText('🔥1');
-  await reacao.dblclick({ delay: 80 });
-  await expect(reacao).toHaveText('🔥2');
 
   // O que se comenta antes de a conversa chegar continua nela, uma vez só.
   const soltarLista = await segurarResposta(ana, '**/comentarios', 'GET');

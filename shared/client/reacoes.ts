@@ -42,8 +42,7 @@ export const botoesDeReacao = (
         title: quemReagiu(grupo, eu),
         'aria-pressed': String(minha),
         'data-id': grupo.emoji,
-        // O segundo clique de um duplo tiraria a reação que o primeiro deu.
-        onclick: ({ detail }: MouseEvent) => detail < 2 && reagir(grupo.emoji),
+        onclick: () => reagir(grupo.emoji),
       },
       el('span', { class: 'reacao-emoji' }, grupo.emoji),
       el('span', { class: 'reacao-n' }, String(grupo.usuarios.length)),
