@@ -1,4 +1,5 @@
 import { expect, type Page } from '@playwright/test';
+import { abrirLinhaLenta } from './linha.ts';
 import { abrirPessoa, conversa, criarSala, escrever, pedirComo, SENHA, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -157,6 +158,41 @@ test('o cartão de uma pessoa se abre de onde ela aparece, e por ele se pede ami
   await bia.keyboard.press('Enter');
   await expect(bia.getByText('Não é possível conversar com essa pessoa.')).toBeVisible();
   await expect(paraAna).toHaveValue('cadê?');
+});
+
+test('uma mensagem do cartão vai uma vez só, mesmo que ele se feche e se abra antes da resposta', async ({
+  browser,
+}) => {
+  const [ana, bia] = [await abrirPessoa(browser, servidor.url, 'Ana'), await abrirPessoa(browser, servidor.url, 'Bia')];
+  const convite = await criarSala(ana, 'Encontro');
+  await pedirComo(bia, 'POST', `/convites/${convite.split('/').at(-1)}/aceitar`);
+  await bia.goto(ana.url());
+  const linha = await abrirLinhaLenta(bia);
+  const paraAna = bia.getByLabel('Mensagem para Ana');
+  const abrirCartao = () => bia.locator('.membro', { hasText: 'Ana' }).click();
+  const mandar = async (texto: string) => {
+    await abrirCartao();
+    const soltar = linha.segurar();
+    await paraAna.fill(texto);
+    await bia.keyboard.press('Enter');
+    await bia.keyboard.press('Escape');
+    await abrirCartao();
+    await expect(paraAna).toHaveValue(texto);
+    await bia.keyboard.press('Enter');
+    soltar();
+    await expect(paraAna).toBeEnabled();
+  };
+  await mandar('oi');
+  await expect(paraAna).toHaveValue('');
+  await bia.keyboard.press('Escape');
+  await pedirComo(ana, 'POST', `/amigos/${(await quemE(bia)).id}/bloquear`);
+  await mandar('e aí?');
+  await expect(bia.getByText('Não é possível conversar com essa pessoa.')).toBeVisible();
+  await expect(paraAna).toHaveValue('e aí?');
+  await bia.keyboard.press('Escape');
+  await bia.getByRole('button', { name: /^Início/ }).click();
+  await naLateral(bia).click();
+  await expect.poll(() => conversa(bia)).toEqual(['oi']);
 });
 
 test('pedidos que se cruzam viram amizade, e quem exclui a conta some das listas e da conversa aberta', async ({

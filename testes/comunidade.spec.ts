@@ -241,6 +241,7 @@ test('uma publicação vira um cartão no chat, e um endereço a abre', async ({
 test('o que demora, falha ou se repete não confunde o mural', async ({ browser }) => {
   const bia = await naComunidade(browser, 'Bia');
   const id = await publicar(bia, 'Alguém acordado?');
+  await pedirComo(bia, 'POST', `/comunidade/posts/${id}/reagir`, { emoji: '🔥' });
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
 
   // Sem a primeira página não se diz que o mural está vazio, e quem decide tentar de novo é a pessoa.
@@ -279,6 +280,16 @@ test('o que demora, falha ou se repete não confunde o mural', async ({ browser 
   await expect.poll(() => curtidas).toEqual([true, false]);
   await expect(coracao).toHaveAttribute('aria-pressed', 'false');
   await expect(coracao).toHaveText('');
+
+  // Com a resposta a caminho, reagir de novo não tira a reação; depois dela, sim.
+  const soltarReacao = await segurarResposta(ana, '**/reagir', 'POST');
+  const reacao = dela.locator('.reacao');
+  await reacao.click();
+  await reacao.click();
+  soltarReacao();
+  await expect(reacao).toHaveText('🔥2');
+  await reacao.click();
+  await expect(reacao).toHaveText('🔥1');
 
   // O que se comenta antes de a conversa chegar continua nela, uma vez só.
   const soltarLista = await segurarResposta(ana, '**/comentarios', 'GET');
@@ -370,6 +381,14 @@ test('um aviso que chega enquanto a Atividade vem fica nela', async ({ browser }
   await expect(atividade).toHaveText('Atividade1');
   const naoLidos = async () => (await pedirComo<{ avisos: number }>(ana, 'GET', '/comunidade/resumo')).avisos;
   expect(await naoLidos()).toBe(1);
+  // Num telefone, o sinal de algo novo fica em cima do Menu.
+  await ana.setViewportSize({ width: 390, height: 844 });
+  const menu = ana.getByRole('button', { name: 'Menu: há algo novo para você' });
+  const sinal = await menu.evaluate((botao) => ({
+    topo: Number.parseFloat(getComputedStyle(botao, '::after').top),
+    altura: botao.clientHeight,
+  }));
+  expect(sinal.topo).toBeLessThan(sinal.altura);
   await ana.evaluate("delete document.hasFocus; window.dispatchEvent(new Event('focus'))");
   await expect(atividade).toHaveText('Atividade');
   await expect.poll(naoLidos).toBe(0);

@@ -1,4 +1,5 @@
-import { type Browser, expect, type Page } from '@playwright/test';
+import { type Browser, expect, type Locator, type Page } from '@playwright/test';
+import { abrirLinhaLenta } from './linha.ts';
 import { abrirPessoa, criarSala, escrever, pedirComo, test } from './pessoas.ts';
 import { type ServidorDeTeste, subirServidor } from './servidor.ts';
 
@@ -216,4 +217,42 @@ test('num telefone, um toque abre as ações de uma mensagem e a escolha as fech
   expect(acoes?.y).toBeGreaterThanOrEqual((cabeca?.y ?? 0) + (cabeca?.height ?? 0));
   expect((acoes?.y ?? 0) + (acoes?.height ?? 0)).toBeLessThanOrEqual(texto?.y ?? 0);
   await telefone.close();
+});
+
+test('numa linha lenta, quem aperta de novo não tira o voto nem a reação, e quem muda de ideia é ouvido', async ({
+  browser,
+}) => {
+  const { ana, bia } = await duasPessoas(browser);
+  await ana.getByRole('button', { name: /^Mais: enviar/ }).click();
+  await ana.getByRole('menuitem', { name: 'Criar enquete' }).click();
+  await ana.getByLabel('Pergunta').fill('Que dia?');
+  for (const [n, dia] of ['Sexta', 'Sábado'].entries()) {
+    await ana.getByRole('group', { name: 'Respostas' }).getByRole('textbox').nth(n).fill(dia);
+  }
+  await ana.getByRole('button', { name: 'Publicar' }).click();
+  await expect(ana.locator('.enquete')).toBeVisible();
+
+  const linha = await abrirLinhaLenta(bia);
+  async function apertar(...botoes: Locator[]): Promise<void> {
+    const soltar = linha.segurar();
+    for (const botao of botoes) await botao.click();
+    soltar();
+  }
+  const resposta = (dia: string) => bia.locator('.enquete-opcao', { hasText: dia });
+  const votou = (dia: string) => expect(bia.locator('.enquete-opcao.minha .enquete-texto')).toHaveText(dia);
+  const reagir = mensagem(bia, 'Que dia?').getByTitle('Reagir com 👍');
+  await mensagem(bia, 'Que dia?').hover();
+  await apertar(resposta('Sexta'), resposta('Sexta'), reagir, reagir);
+  await votou('Sexta');
+  await expect(bia.getByTitle('você reagiu com 👍')).toBeVisible();
+  await apertar(resposta('Sábado'), resposta('Sexta'), resposta('Sábado'));
+  await votou('Sábado');
+  await apertar(resposta('Sexta'), resposta('Sábado'));
+  await votou('Sábado');
+
+  // Depois da resposta, apertar de novo tira.
+  await resposta('Sábado').click();
+  await expect(bia.locator('.enquete-opcao.minha')).toHaveCount(0);
+  await bia.getByTitle('você reagiu com 👍').click();
+  await expect(bia.locator('.reacao.minha')).toHaveCount(0);
 });

@@ -133,16 +133,29 @@ test('um Pix direto na chave se lê no desenho, e vale quando o fundador o confi
   const obrigado = (nome: string) => bia.getByRole('dialog', { name: nome });
   await expect(obrigado('Você agora é Turbinador!')).toBeVisible();
   await bia.keyboard.press('Escape');
+  // O código que ainda estava na tela já não se oferece.
+  const pago = async () => {
+    await expect(dialogo.getByText('💜 Pagamento confirmado!')).toBeVisible();
+    await expect(dialogo.getByRole('button', { name: 'Copiar código' })).toBeDisabled();
+  };
+  await pago();
+  await bia.keyboard.press('Escape');
 
   // Da outra vez ela estava sem rede quando tudo chegou.
-  const { doacao } = await pedirComo<{ doacao: { id: string } }>(bia, 'POST', '/doacoes', { valor: '10' });
+  await doar(bia);
+  await dialogo.getByRole('button', { name: 'R$ 10' }).click();
+  await dialogo.getByRole('button', { name: 'Gerar Pix' }).click();
+  await expect(dialogo.getByRole('button', { name: 'Copiar código' })).toBeEnabled();
+  const { doacoes } = await pedirComo<{ doacoes: { id: string }[] }>(bia, 'GET', '/doacoes/minhas');
   const { usuario } = await pedirComo<{ usuario: { id: string } }>(bia, 'GET', '/auth/eu');
   linha.derrubar();
-  await pedirComo(chefe, 'POST', `/admin/doacoes/${doacao.id}/confirmar`);
+  await pedirComo(chefe, 'POST', `/admin/doacoes/${doacoes[0]?.id}/confirmar`);
   await pedirComo(chefe, 'POST', '/admin/presentes', { usuarioId: usuario.id, fundo: 'dragao' });
   linha.levantar();
   await expect(obrigado('Você agora é Diamante!')).toContainText('R$ 10,00', { timeout: 20_000 });
   await bia.keyboard.press('Escape');
   await expect(obrigado('🎁 Chefe lhe enviou um presente!')).toBeVisible();
+  await bia.keyboard.press('Escape');
+  await pago();
   await linha.fechar();
 });

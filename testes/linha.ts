@@ -1,4 +1,5 @@
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import type { Page } from '@playwright/test';
 
 /** Uma linha até o servidor que se pode cortar, ou emudecer sem que nenhum dos lados perceba. */
 export async function abrirLinha(porta: number) {
@@ -55,6 +56,29 @@ export async function abrirLinha(porta: number) {
     async fechar() {
       cortar();
       await new Promise((pronto) => linha.close(pronto));
+    },
+  };
+}
+
+/** Recarrega a página numa linha em que o servidor ouve tudo e, quando o teste segura, o que ele diz espera. */
+export async function abrirLinhaLenta(page: Page) {
+  let solta = Promise.resolve();
+  await page.routeWebSocket(/socket\.io/, (pagina) => {
+    pagina.connectToServer().onMessage(async (dito) => {
+      await solta;
+      pagina.send(dito);
+    });
+  });
+  await page.reload();
+  await page.getByText('online', { exact: true }).waitFor();
+  return {
+    /** Devolve como soltar. */
+    segurar(): () => void {
+      let soltar = () => {};
+      solta = new Promise((pronto) => {
+        soltar = pronto;
+      });
+      return soltar;
     },
   };
 }

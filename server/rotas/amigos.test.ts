@@ -83,6 +83,9 @@ test('o convite a um amigo chega na conversa dos dois, e vale uma vez', async ()
   };
   const [, codigo] =
     /^Te convidei para a sala "Festa"! http.*\/convite\/(\w{8})$/.exec(mensagens[0]?.texto ?? '') ?? [];
+  // Quem já fez convites demais manda o último link comum, em vez de ouvir que revogue algum.
+  for (let n = 0; n < 100; n++) await caio.pedir('POST', `/salas/${sala.id}/convites`, {});
+  expect((await convidar()).status).toBe(201);
   expect((await duda.pedir('POST', `/convites/${codigo}/aceitar`)).corpo.jaEra).toBe(false);
   expect((await convidar()).corpo.erro).toBe('Essa pessoa já está na sala.');
   expect((await caio.pedir('GET', `/salas/${sala.id}/convidaveis`)).corpo.amigos).toMatchObject([

@@ -41,7 +41,9 @@ export function ligarConvites(contexto: Contexto): void {
       return recusar(400, 'Só dá para convidar quem é seu amigo.');
     }
     if (salas.ehMembro(sala.id, usuarioId)) return recusar(400, 'Essa pessoa já está na sala.');
-    const convite = salas.convites.criarConvite(sala.id, conta.id, { usosMax: 1 });
+    const soDele = salas.convites.criarConvite(sala.id, conta.id, { usosMax: 1 });
+    // Quem já tem convites demais ainda tem um link que serve a todos.
+    const convite = soDele.ok ? soDele : salas.convites.criarConvite(sala.id, conta.id);
     if (!convite.ok) return recusar(400, convite.erro);
     const dm = amigos.abrirDm(conta.id, usuarioId);
     if (!dm.ok) return recusar(400, dm.erro);

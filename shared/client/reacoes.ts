@@ -3,6 +3,22 @@ import { el } from './dom.ts';
 
 const NOMES_NA_REACAO = 6;
 
+/** Em cada lugar, a última escolha que ainda vai. */
+const aCaminho = new Map<string, { qual: unknown }>();
+
+/**
+ * Um voto ou uma reação que o mesmo clique põe e tira. Numa linha lenta nada muda na hora, e quem aperta de novo o que
+ * já pediu não quer desfazê-lo; quem escolhe outra coisa no mesmo lugar é ouvido.
+ */
+export async function escolher(lugar: string, qual: unknown, pedir: () => Promise<unknown>): Promise<void> {
+  if (aCaminho.get(lugar)?.qual === qual) return;
+  const esta = { qual };
+  aCaminho.set(lugar, esta);
+  await pedir().finally(() => {
+    if (aCaminho.get(lugar) === esta) aCaminho.delete(lugar);
+  });
+}
+
 function quemReagiu({ emoji, usuarios }: GrupoDeReacao, eu: string | null): string {
   const nomes = usuarios.map(({ id, usuario }) => (id === eu ? 'você' : usuario));
   const resto = nomes.length - NOMES_NA_REACAO;

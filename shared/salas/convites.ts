@@ -32,7 +32,10 @@ export class Convites extends Parte {
     if (this.salas.ehDm(salaId)) return falha('Conversa direta não tem convite.');
     const agora = this.now();
     if (!this.abrirLugar(salaId, usuarioId, agora)) {
-      return falha('Você já tem convites demais nesta sala. Revogue algum antes.');
+      // Quem só convida não tem onde revogar nenhum, e o último link comum serve a mais gente.
+      const comum = expiraEmMs === VALIDADE_MS && usosMax === null;
+      const convite = comum && this.renovarUltimo(salaId, usuarioId, agora);
+      return convite ? { ok: true, convite } : falha('Você já tem convites demais nesta sala. Revogue algum antes.');
     }
     const expira = expiraEmMs ? agora + expiraEmMs : null;
     const inserir = this.db.prepare(
@@ -61,6 +64,20 @@ export class Convites extends Parte {
     const velhos = dela.filter(({ vale }) => !vale).slice(0, sobram);
     for (const { codigo } of velhos) this.db.prepare('DELETE FROM convites WHERE codigo = ?').run(codigo);
     return velhos.length === sobram;
+  }
+
+  /** O último convite comum da pessoa, de novo com o prazo inteiro. Um que ela fez mais curto continua curto. */
+  private renovarUltimo(salaId: string, usuarioId: string, agora: number): ConviteDaSala | null {
+    const ultimo = this.db
+      .prepare<{ codigo: string }>(
+        `UPDATE convites SET expira_em = max(expira_em, ?) WHERE codigo = (
+           SELECT codigo FROM convites
+           WHERE sala_id = ? AND criado_por = ? AND usos_max IS NULL AND expira_em >= criado_em + ?
+           ORDER BY criado_em DESC, rowid DESC LIMIT 1
+         ) RETURNING codigo`,
+      )
+      .get(agora + VALIDADE_MS, salaId, usuarioId, VALIDADE_MS);
+    return this.buscarConvite(ultimo?.codigo);
   }
 
   buscarConvite(codigo: unknown): ConviteDaSala | null {

@@ -105,6 +105,10 @@ test('cada termo vale pelo que está escrito, menos maiúsculas e acentos, com o
     'Ação e reação',
     'um tres quatro cinco seis onze',
     'oi',
+    'Мой ёжик, їжак',
+    'Αθήνα, ΟΔΌΣ',
+    'мой'.normalize('NFD'),
+    'tiếng Việt, 한국어',
   ];
   escrever(textos);
   const casos: [unknown, number[]][] = [
@@ -127,6 +131,13 @@ test('cada termo vale pelo que está escrito, menos maiúsculas e acentos, com o
     ['u um tres quatro cinco seis onze sete', [6]],
     ['hoje de', [0]],
     ['OR NOT*', []],
+    ['мой', [10, 8]],
+    ['МОИ', [10, 8]],
+    ['ёжик їжак', [8]],
+    ['ежик', [8]],
+    ['αθήνα οδός', [9]],
+    ['ΑΘΗΝΑ', [9]],
+    ['TIENG việt 한국어'.normalize('NFD'), [11]],
   ];
   const conferir = async (servico: Salas) => {
     for (const [q, esperados] of casos) {

@@ -23,10 +23,14 @@ export type Procurar = (pedido: PedidoDeProcura) => Promise<number[] | null>;
 /** Deixa andar as buscas dos outros, e diz se esta continua. */
 type Continua = () => Promise<boolean>;
 
+/** Destas letras o índice não tira os acentos: nele, "мой" não se acha pelo trio "мои". */
+const COM_ACENTO_NO_INDICE = /[\p{Script=Greek}\p{Script=Cyrillic}]/u;
+
 /** O índice guarda trios de caracteres: uma bandeira tem quatro unidades, mas só dois. */
 function triosDe(termo: string): string[] {
   const letras = [...dobrar(termo).normalize('NFC')];
-  return letras.slice(2).map((_, i) => letras.slice(i, i + 3).join(''));
+  const trios = letras.slice(2).map((_, i) => letras.slice(i, i + 3).join(''));
+  return trios.filter((trio) => !COM_ACENTO_NO_INDICE.test(trio));
 }
 
 const contem = (texto: string, termos: readonly string[]): string =>

@@ -308,10 +308,24 @@ test('os convites de uma pessoa têm um limite: os que já não valem dão lugar
   const criar = (opcoes = {}) => dizer(salas.convites.criarConvite('s', 'ana', opcoes), 'convite');
   for (let n = 0; n < 150; n++) criar({ usosMax: 0 });
   expect(salas.convites.listarConvites('s', 'dona')).toHaveLength(100);
-  for (let n = 0; n < 100; n++) criar();
+  for (let n = 0; n < 98; n++) criar();
+  agora += 1;
+  const ultimo = criar();
+  agora += 1;
+  criar({ expiraEmMs: DIA_MS });
+  const paraUm = () => criar({ usosMax: 1 });
   const cheio = 'Você já tem convites demais nesta sala. Revogue algum antes.';
-  expect([criar(), aceita(salas.convites.criarConvite('s', 'bia'))]).toEqual([cheio, true]);
-  const [, algum] = salas.convites.listarConvites('s', 'ana');
+  expect([paraUm(), criar({ expiraEmMs: null }), aceita(salas.convites.criarConvite('s', 'bia'))]).toEqual([
+    cheio,
+    cheio,
+    true,
+  ]);
+  // Quem só convida não tem onde revogar: recebe de novo o último link comum, que volta a valer sete dias.
+  for (let vezes = 0; vezes < 2; vezes++) {
+    agora += DIA_MS / 4;
+    expect(criar()).toEqual({ ...(ultimo as object), expira_em: agora + 7 * DIA_MS });
+  }
+  const [, , algum] = salas.convites.listarConvites('s', 'ana');
   salas.convites.revogarConvite(algum?.codigo, 'ana');
-  expect([typeof criar(), criar()]).toEqual(['object', cheio]);
+  expect([typeof paraUm(), paraUm()]).toEqual(['object', cheio]);
 });

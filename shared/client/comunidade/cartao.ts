@@ -4,6 +4,7 @@ import { el } from '../dom.ts';
 import { ICONES, icone } from '../icones.ts';
 import { semEsticar } from '../imagens.ts';
 import { textoComLinks } from '../links.ts';
+import { escolher } from '../reacoes.ts';
 import { comTeclado } from '../ui/index.ts';
 import { cabecaDoPost } from './autor.ts';
 import { caixaDeComentar } from './caixa.ts';
@@ -61,10 +62,11 @@ export function criarCartao(praca: Praca, post: Publicacao, { chegando = false, 
   const curtirDeVez = () => {
     if (!post.curti) curtir(true);
   };
-  async function reagir(emoji: string): Promise<void> {
-    const resposta = await nucleo.tentar(nucleo.pedir('POST', `/comunidade/posts/${post.id}/reagir`, { emoji }));
-    if (resposta) praca.atualizar(resposta.post);
-  }
+  const reagir = (emoji: string) =>
+    escolher(`publicação ${post.id} ${emoji}`, emoji, async () => {
+      const resposta = await nucleo.tentar(nucleo.pedir('POST', `/comunidade/posts/${post.id}/reagir`, { emoji }));
+      if (resposta) praca.atualizar(resposta.post);
+    });
   function abrirComentarios(): void {
     folha ??= abrirFolha(praca, cartao, {
       curtir,

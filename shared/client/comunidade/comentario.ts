@@ -2,6 +2,7 @@ import type { Comentario, Publicacao } from '../../protocolo/comunidade.ts';
 import { botao } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { textoComLinks } from '../links.ts';
+import { escolher } from '../reacoes.ts';
 import { quem } from './autor.ts';
 import type { Praca } from './praca.ts';
 import { abrirReacoes, pintarReacoes } from './reacoes.ts';
@@ -23,12 +24,13 @@ export function linhaComentario(
   const { pedir, tentar } = nucleo;
   const { id, autor, texto, criado_em: criadoEm, possoApagar } = comentario;
 
-  async function reagir(emoji: string): Promise<void> {
-    const resposta = await tentar(pedir('POST', `/comunidade/comentarios/${id}/reagir`, { emoji }));
-    if (!resposta) return;
-    comentario.reacoes = resposta.reacoes;
-    pintar();
-  }
+  const reagir = (emoji: string) =>
+    escolher(`comentário ${id} ${emoji}`, emoji, async () => {
+      const resposta = await tentar(pedir('POST', `/comunidade/comentarios/${id}/reagir`, { emoji }));
+      if (!resposta) return;
+      comentario.reacoes = resposta.reacoes;
+      pintar();
+    });
   async function apagar(): Promise<void> {
     botaoDeApagar.disabled = true;
     const resposta = await tentar(pedir('DELETE', `/comunidade/comentarios/${id}`));

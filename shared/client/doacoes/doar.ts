@@ -61,7 +61,8 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
   const { pagina, pedir, tentar, aviso } = nucleo;
   let resumo: ResumoDoDoador | null = null;
   let escolhido: number = PRIMEIRA_ESCOLHA;
-  let pago: { id: string; desistir: () => void } | null = null;
+  let pago: (Omit<ReturnType<typeof criarPix>, 'elemento'> & { id: string }) | null = null;
+  const parar = pagina.observar(['eu'], () => pago?.aoMudarAConta());
 
   const intro = el(
     'p',
@@ -128,7 +129,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
         top = novo;
       },
     });
-    pago = { id: pedida.doacao.id, desistir: pix.desistir };
+    pago = { ...pix, id: pedida.doacao.id };
     intro.remove();
     lugarDaJornada.remove();
     passo.replaceWith(pix.elemento);
@@ -156,6 +157,7 @@ export function abrirDoacao(nucleo: Nucleo, { abrirFundos }: Caminhos): void {
     titulo: '💜 Apoie o Quorbel',
     largo: true,
     conteudo: corpo,
+    aoFechar: parar,
     acoes: [
       ...(pagina.estado.eu?.admin
         ? [

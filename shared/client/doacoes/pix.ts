@@ -67,7 +67,7 @@ export function criarPix(pedir: Nucleo['pedir'], { doacao, pix }: Pedida, { aoAc
     } else if (situacao === 'cancelada') vencer();
     else {
       // Um telefone que dormiu até depois do prazo ainda pergunta uma vez, quando voltar a ter rede.
-      if (!situacao || Date.now() <= fim) setTimeout(conferir, ENTRE_CONSULTAS_MS);
+      if (!situacao || (pix.automatico && Date.now() <= fim)) setTimeout(conferir, ENTRE_CONSULTAS_MS);
       return;
     }
     aoAcabar();
@@ -75,6 +75,8 @@ export function criarPix(pedir: Nucleo['pedir'], { doacao, pix }: Pedida, { aoAc
   if (pix.automatico) setTimeout(conferir, ENTRE_CONSULTAS_MS);
 
   return {
+    /** A doação que se confere à mão pode ser o porquê. Pela outra já se pergunta. */
+    aoMudarAConta: () => void (pix.automatico || conferir()),
     /** O código de uma doação de que a pessoa desistiu não se oferece mais. */
     desistir: () => acabar('doacao-vencida', DESISTIU),
     elemento: el(

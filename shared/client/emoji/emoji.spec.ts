@@ -55,9 +55,14 @@ test('Enter na busca escolhe o primeiro que ela achou, escrito como todos o escr
   await expect(recentes(page)).toHaveText(['👍', '❤️']);
   const busca = page.getByLabel('Pesquisar emoji');
   await busca.press('Enter');
-  await busca.fill('polegar para cima');
-  await busca.press('Enter');
-  expect(await page.evaluate('escolhidos')).toEqual(['👍']);
+  // De "bolo" a "símbolos", a palavra inteira vem antes, e a que começa assim também.
+  for (const procurado of ['polegar para cima', 'bolo', 'cão', 'festa', 'sono', 'son', 'beij']) {
+    await busca.fill(procurado);
+    await busca.press('Enter');
+  }
+  expect(await page.evaluate('escolhidos')).toEqual(['👍', '🥮', '🐕', '🥳', '😪', '😪', '😘']);
+  await busca.fill('bolo');
+  await expect(page.getByTitle('rosto com símbolos na boca')).toBeVisible();
 });
 
 test('as setas andam pela grade, numa parada só do Tab', async ({ page }) => {

@@ -100,9 +100,14 @@ export function criarPainelEmoji(aoEscolher: (emoji: string) => void): HTMLEleme
       const doCatalogo = grupos.flatMap(({ nome, itens }, posicao) => secao(nome, itens, posicao));
       corpo.replaceChildren(...secao('Recentes', itensRecentes(), RECENTES), ...doCatalogo);
     } else {
+      // Quem procura "bolo" quer a palavra inteira, ou a que começa assim, antes de "símbolos".
+      const melhores = termos.flatMap((termo) => [` ${termo}`, ` ${termo} `]);
       const achados = grupos
         .flatMap(({ itens }) => itens)
-        .filter((item) => termos.every((termo) => item.busca.includes(termo)));
+        .filter((item) => termos.every((termo) => item.busca.includes(termo)))
+        .map((item) => ({ item, acertos: melhores.filter((trecho) => ` ${item.busca} `.includes(trecho)).length }))
+        .sort((um, outro) => outro.acertos - um.acertos)
+        .map(({ item }) => item);
       const nenhum = el('p', { class: 'emoji-vazio', role: 'status' }, 'Nenhum emoji encontrado.');
       corpo.replaceChildren(...(achados.length > 0 ? secao('Resultados', achados.slice(0, MAX_RESULTADOS)) : [nenhum]));
     }

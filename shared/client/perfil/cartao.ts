@@ -180,6 +180,6 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
   );
   popover.abrir(cartao, ancora);
   // Num telefone, o foco no campo abriria o teclado por cima do cartão.
-  const campo = matchMedia('(pointer: coarse)').matches ? null : mensagem?.querySelector('input');
+  const campo = matchMedia('(pointer: coarse)').matches ? null : mensagem?.querySelector<HTMLElement>('input:enabled');
   (campo ?? cartao).focus({ preventScroll: true });
 }

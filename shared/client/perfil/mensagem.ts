@@ -3,12 +3,17 @@ import { insistir } from '../nucleo/insistir.ts';
 import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { PessoaDoCartao } from './pessoa.ts';
 
+/** O campo do que ainda vai a cada pessoa. O cartão se fecha com qualquer clique, e aberto de novo mostra o mesmo. */
+const enviando = new Map<string, HTMLElement>();
+
 /** Uma mensagem direta escrita ali mesmo. Uma recusa aparece embaixo dela, com o texto intacto. */
 export function campoDeMensagem(
   { api, pedir, pagina, ligacao, rascunhos }: Nucleo,
   { id, usuario }: PessoaDoCartao,
   aoEnviar: () => void,
 ): HTMLElement {
+  const aCaminho = enviando.get(id);
+  if (aCaminho) return aCaminho;
   const entrada = el('input', {
     maxlength: 2000,
     autocomplete: 'off',
@@ -22,7 +27,6 @@ export function campoDeMensagem(
   async function chegou(texto: string, depoisDe: number): Promise<boolean> {
     const mensagens = await insistir(
       async () => (await api.abrirSala((await pedir('POST', '/dms', { usuarioId: id })).dm.salaId)).mensagens,
-      () => entrada.isConnected,
     ).catch(() => null);
     const minha = mensagens?.findLast((m) => m.usuario_id === pagina.euId());
     return minha?.texto === texto && minha.criado_em > depoisDe;
@@ -33,16 +37,21 @@ export function campoDeMensagem(
     if (!texto || entrada.disabled) return;
     recado.textContent = '';
     entrada.disabled = true;
+    enviando.set(id, formulario);
     const { ultimaEm = 0 } = pagina.estado.conversas?.find(({ outro }) => outro.id === id) ?? {};
     const resposta = await ligacao.perguntar('dm:enviar', { usuarioId: id, texto });
-    if (resposta.ok || ('caiu' in resposta && (await chegou(texto, ultimaEm)))) {
+    const foi = resposta.ok || ('caiu' in resposta && (await chegou(texto, ultimaEm)));
+    enviando.delete(id);
+    entrada.disabled = false;
+    if (foi) {
+      entrada.value = '';
       esquecer();
       aoEnviar();
       return;
     }
-    entrada.disabled = false;
     recado.textContent = resposta.erro || 'Não consegui enviar agora.';
     entrada.focus();
   }
-  return el('form', { class: 'campo perfil-mensagem', onsubmit: enviar }, entrada, recado);
+  const formulario = el('form', { class: 'campo perfil-mensagem', onsubmit: enviar }, entrada, recado);
+  return formulario;
 }

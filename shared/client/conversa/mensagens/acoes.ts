@@ -4,6 +4,7 @@ import { cortar } from '../../../regras/texto.ts';
 import { copiarImagem } from '../../anexos/copiar.ts';
 import { baixarAnexo } from '../../baixar.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
+import { escolher } from '../../reacoes.ts';
 import { confirmar, guardarTeclas } from '../../ui/index.ts';
 import type { Compositor } from '../escrever/resposta-ou-edicao.ts';
 
@@ -72,8 +73,15 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
       // Do menu, a âncora é a mensagem inteira: ao lado dela só há as outras colunas.
       popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
     },
-    reagir: (m: Mensagem, emoji: string) => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
-    votar: (m: Mensagem, opcao: number) => emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
+    reagir: (m: Mensagem, emoji: string) =>
+      escolher(`mensagem ${m.id} ${emoji}`, emoji, () =>
+        emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
+      ),
+    // De uma resposta só, quem vai a outra e volta quer a primeira.
+    votar: (m: Mensagem, opcao: number) =>
+      escolher(m.enquete?.multipla ? `voto ${m.id} ${opcao}` : `voto ${m.id}`, opcao, () =>
+        emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
+      ),
   };
 }
 
