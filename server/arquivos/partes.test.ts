@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
 import { Pasta } from '../../shared/arquivos.ts';
 import type { ArquivoLimpo } from '../../shared/formatos/index.ts';
+import { recusar } from '../resposta.ts';
 import { criarEnviosEmPartes } from './partes.ts';
 
 function criarBancada() {
@@ -12,7 +13,13 @@ function criarBancada() {
   pasta.limparTemporarios();
   onTestFinished(() => rmSync(pasta.raiz, { recursive: true }));
   const relogio = { agora: 0 };
-  const envios = criarEnviosEmPartes({ limites: { envio: () => null }, log: () => {}, agora: () => relogio.agora });
+  const sessao = { acabou: false };
+  const envios = criarEnviosEmPartes({
+    limites: { envio: () => null },
+    semSessao: () => (sessao.acabou ? recusar(401, 'Faça login.') : null),
+    log: () => {},
+    agora: () => relogio.agora,
+  });
   const destino = {
     chave: 'sala',
     temporario: () => pasta.temporario('ana'),
@@ -24,7 +31,7 @@ function criarBancada() {
     const req = { get: (nome: string) => cabecalhos[nome] } as unknown as Request;
     return envios.receber(req, dono, Buffer.from(parte), destino);
   };
-  return { relogio, mandar };
+  return { relogio, sessao, pasta, mandar };
 }
 
 test('uma parte cuja resposta se perdeu vem de novo sem estragar o arquivo, a última também', async () => {
@@ -64,4 +71,12 @@ test('o que a pessoa largou no meio só ocupa o lugar dela enquanto podia voltar
   relogio.agora += 1;
   expect(await mandar({}, 'a'.repeat(30))).toMatchObject({ recebido: 30 });
   expect(await mandar({ 'x-envio': envio, 'x-posicao': '80' })).toMatchObject({ status: 404 });
+});
+
+test('um arquivo limpo depois de a sessão acabar não fica com ninguém', async () => {
+  const { sessao, pasta, mandar } = criarBancada();
+  const fim = mandar({ 'x-final': '1' });
+  sessao.acabou = true;
+  expect(await fim).toMatchObject({ status: 401 });
+  await expect.poll(() => readdirSync(join(pasta.raiz, '.tmp'))).toEqual([]);
 });

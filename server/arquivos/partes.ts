@@ -7,6 +7,7 @@ import { type ArquivoLimpo, limparArquivo } from '../../shared/formatos/index.ts
 import { type Log, mensagemDe } from '../../shared/log.ts';
 import type { Limites } from '../limites.ts';
 import { type Resposta, recusar } from '../resposta.ts';
+import type { SemSessao } from './receber.ts';
 
 const ENVIO_PARADO_MS = 600_000;
 const ENVIOS_POR_PESSOA = 4;
@@ -48,6 +49,7 @@ export interface Destino {
 
 interface Opcoes {
   limites: Pick<Limites, 'envio'>;
+  semSessao: SemSessao;
   log: Log;
   agora?: () => number;
 }
@@ -67,7 +69,7 @@ function largar(temporario: string): void {
  * Um arquivo que chega numa série de pedidos pequenos: um proxy na frente costuma recusar corpos grandes, e assim
  * o tamanho dele não importa.
  */
-export function criarEnviosEmPartes({ limites, log, agora = () => performance.now() }: Opcoes) {
+export function criarEnviosEmPartes({ limites, semSessao, log, agora = () => performance.now() }: Opcoes) {
   const envios = new Map<string, Envio>();
   const terminados = new Map<string, Terminado>();
 
@@ -103,9 +105,12 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
     return (statSync(temporario, { throwIfNoEntry: false })?.size ?? 0) === bytes;
   }
 
-  async function terminar({ temporario }: Envio, concluir: Destino['concluir']): Promise<Resposta | object> {
+  async function terminar(req: Request, { temporario }: Envio, { concluir }: Destino): Promise<Resposta | object> {
     try {
-      return concluir(await limparArquivo(temporario));
+      const limpo = await limparArquivo(temporario);
+      const recusa = semSessao(req);
+      if (recusa) largar(temporario);
+      return recusa ?? concluir(limpo);
     } catch (erro) {
       log('error', 'falha ao terminar envio', { err: mensagemDe(erro) });
       largar(temporario);
@@ -151,7 +156,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
       if (posicao !== envio.bytes) {
         return desistir(409, 'O envio saiu de ordem. Tente de novo.');
       }
-      const { lugar, cabe, confere, concluir } = destino;
+      const { lugar, cabe, confere } = destino;
       const bytes = envio.bytes + parte.length;
       const { livre, cheio } = conseguirLugar(dono, bytes, () => lugar(envio.temporario), id);
       if (bytes > livre) return desistir(413, cheio);
@@ -178,7 +183,7 @@ export function criarEnviosEmPartes({ limites, log, agora = () => performance.no
         return perdido();
       }
       envios.delete(id);
-      const resposta = terminar(envio, concluir);
+      const resposta = terminar(req, envio, destino);
       terminados.set(id, { dono, chave: envio.chave, visto: agora(), resposta });
       return resposta;
     },

@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import express, { type Request, type Response } from 'express';
 import { MENOR_ARQUIVO } from '../../shared/arquivos.ts';
 import { type ArquivoLimpo, limparArquivo } from '../../shared/formatos/index.ts';
+import type { Resposta } from '../resposta.ts';
 import { criarEmCurso } from './em-curso.ts';
 
 /** Uma parte de arquivo cabe aqui com folga; um proxy comum aceita corpos de 1 MB. */
@@ -60,39 +61,45 @@ async function levarAoDisco(
   return null;
 }
 
+/** A recusa de quem já não tem sessão: ela pode ter acabado enquanto o arquivo chegava, ou era limpo. */
+export type SemSessao = (req: Request) => Resposta | null;
+
 /** Recebe os arquivos que as pessoas mandam, poucos de cada uma ao mesmo tempo. */
-export function criarRecebimento() {
+export function criarRecebimento(semSessao: SemSessao) {
   const acompanhar = criarEmCurso();
 
   return {
     /** O corpo inteiro do pedido, de qualquer tipo, na memória; vazio quando não há. */
-    async lerCorpo(dono: string, req: Request, res: Response, limite: number): Promise<Buffer> {
+    async lerCorpo(dono: string, req: Request, res: Response, limite: number): Promise<Buffer | Resposta> {
       const envio = acompanhar(dono, req);
       req.on('data', envio.falou);
       try {
-        return await new Promise((pronto, falhar) => {
+        const corpo = await new Promise<Buffer>((pronto, falhar) => {
           express.raw({ type: () => true, limit: limite })(req, res, (erro?: unknown) => {
             if (erro) falhar(erro);
             else pronto(Buffer.isBuffer(req.body) ? req.body : Buffer.alloc(0));
           });
         });
+        return semSessao(req) ?? corpo;
       } finally {
         envio.acabou();
       }
     },
 
     /** Leva o corpo direto para o disco, na velocidade do disco. Só um envio inteiro deixa o arquivo lá, já limpo. */
-    async receberInteiro(dono: string, req: Request, lugar: Lugar): Promise<ArquivoLimpo | Falta> {
+    async receberInteiro(dono: string, req: Request, lugar: Lugar): Promise<ArquivoLimpo | Falta | Resposta> {
       const envio = acompanhar(dono, req);
-      let limpo: ArquivoLimpo | null = null;
+      let fica = false;
       try {
         const falta = await levarAoDisco(req, lugar, envio.falou);
         if (falta) return falta;
-        limpo = await limparArquivo(lugar.caminho);
-        return limpo;
+        const limpo = await limparArquivo(lugar.caminho);
+        const recusa = semSessao(req);
+        fica = recusa === null;
+        return recusa ?? limpo;
       } finally {
         envio.acabou();
-        if (!limpo) await rm(lugar.caminho, { force: true });
+        if (!fica) await rm(lugar.caminho, { force: true });
       }
     },
   };

@@ -7,7 +7,7 @@ import { mensagemDe } from '../../shared/log.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { disposicaoDe, entregar } from '../arquivos/entregar.ts';
 import { PARTE_MAX, recusarNoMeio } from '../arquivos/receber.ts';
-import { criado, type Resposta, recusar, responder } from '../resposta.ts';
+import { criado, Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 
 function nomeDoArquivo(req: Request): string {
@@ -49,6 +49,7 @@ export function ligarAnexos(contexto: Contexto): void {
 
   naSala.postEmPartes('/salas/:salaId/anexos/partes', async ({ conta, sala, req, res }) => {
     const parte = await recebimento.lerCorpo(conta.id, req, res, PARTE_MAX);
+    if (parte instanceof Resposta) return parte;
     const recebido = await enviosEmPartes.receber(req, conta.id, parte, {
       chave: `sala:${sala.id}`,
       temporario: () => anexos.temporario(conta.id),
@@ -72,6 +73,7 @@ export function ligarAnexos(contexto: Contexto): void {
     if (!cabe(anunciados)) return recusarSemDisco();
     try {
       const recebido = await recebimento.receberInteiro(conta.id, req, { caminho, limite: () => lugar().livre, cabe });
+      if (recebido instanceof Resposta) return recebido;
       if (typeof recebido === 'object') return adotar(req, sala.id, conta.id, recebido);
       if (recebido === 'grande') return recusarCheia();
       return recebido === 'disco cheio' ? recusarSemDisco() : undefined;

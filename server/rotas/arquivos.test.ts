@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
 import * as bot from '../../shared/bot-musica.ts';
 import { Midia } from '../../shared/midia.ts';
@@ -195,6 +195,36 @@ test('um envio que não chegou inteiro ao disco, ou de quem já não é da sala,
     expect(temporarios()).toEqual([]);
   }
   entrarNaSala('outra');
+});
+
+test('o que ainda chegava quando a sessão acabou não muda nada, e ouve o mesmo que qualquer pedido sem ela', async () => {
+  const olhar = vi.spyOn(api.contas.sessoes, 'usuarioPorToken');
+  onTestFinished(() => olhar.mockRestore());
+  const pasta = (nome: string) => readdirSync(join(api.pasta, nome), { recursive: true, withFileTypes: true });
+  const arquivos = () => ['anexos', 'midia', 'sons', 'figurinhas'].flatMap(pasta).filter((um) => um.isFile()).length;
+  const post = (await dona.pedir('POST', '/comunidade/posts', { comFoto: true })).corpo.post as { id: number };
+  const antes = arquivos();
+  const caminhos = [
+    '/perfil/avatar',
+    `/salas/${salaId}/icone`,
+    `/salas/${salaId}/figurinhas`,
+    `/salas/${salaId}/sons`,
+    anexosDaSala,
+    `${anexosDaSala}/partes`,
+    `/comunidade/posts/${post.id}/foto`,
+    `/comunidade/posts/${post.id}/foto/partes`,
+  ];
+  for (const caminho of caminhos) {
+    const roubada = api.pessoa('dona');
+    olhar.mockClear();
+    const envio = mandarAosPoucos(caminho, roubada);
+    envio.pedido.setHeader('content-type', 'image/png').write(PNG.subarray(0, 20));
+    await expect.poll(() => olhar.mock.calls.length).toBe(1);
+    api.contas.sessoes.encerrarSessao(roubada.token);
+    envio.pedido.end(PNG.subarray(20));
+    expect(await envio.resposta, caminho).toEqual([401, { erro: 'Faça login para continuar.' }]);
+  }
+  expect(arquivos()).toBe(antes);
 });
 
 test('um JSON é um arquivo como os outros, e uma falha ao entregar não fica no navegador', async () => {

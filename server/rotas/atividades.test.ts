@@ -70,6 +70,13 @@ test('sem a Steam, a conta fica como estava; pedir demais espera', async () => {
   fora.servicos[RESUMOS] = () => 500;
   const recusa = { status: 502, corpo: { erro: 'A Steam não respondeu agora. Tente de novo em instantes.' } };
   expect(await ligar(ANA)).toMatchObject(recusa);
+  // Uma sessão roubada que acaba enquanto a Steam responde.
+  const roubada = api.pessoa('gui');
+  fora.servicos[RESUMOS] = (pergunta) => {
+    api.contas.sessoes.encerrarSessao(roubada.token);
+    return resumos?.(pergunta) ?? 404;
+  };
+  expect((await roubada.pedir('POST', '/perfil/steam', { perfil: ANA })).status).toBe(401);
   if (resumos) fora.servicos[RESUMOS] = resumos;
   expect((await gui.pedir('GET', '/auth/eu')).corpo.usuario).toMatchObject({ steam: false });
   const respostas = await Promise.all(Array.from({ length: 25 }, () => ligar('a b')));

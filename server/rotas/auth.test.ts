@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { subirApi } from '../../testes/api.ts';
 import { abrirSocket, entrar as entrarAoVivo } from '../../testes/tempo-real.ts';
 
@@ -138,6 +138,14 @@ test('uma conta banida não entra, nem com a sessão que já tinha; suspensa só
     return [await entrar('fabio'), await eu(portador(corpo.token))].map((r) => r.corpo.codigo ?? r.status);
   };
   expect(await situacao('comunidade')).toEqual([200, 200]);
+  // Quem é banido enquanto a senha se confere não leva a conta embora, o que deixaria o e-mail livre.
+  const { sessoes } = api.contas;
+  const { token } = (await entrar('fabio')).corpo;
+  vi.spyOn(sessoes, 'senhaConfere').mockImplementationOnce(async () => {
+    sessoes.encerrarSessao(token);
+    return true;
+  });
+  expect((await pedir('DELETE', '/conta', { senha: SENHA }, portador(token))).status).toBe(401);
   expect(await situacao('conta')).toEqual(['banida', 'banida']);
   await expect(entrarAoVivo(abrirSocket(api.url, { token: corpo.token }))).rejects.toThrow('não autenticado');
   // Sair vale para todos: sem isso a sessão e o cookie ficariam no navegador.

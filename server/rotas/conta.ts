@@ -7,6 +7,7 @@ import { enviarJson } from '../arquivos/json.ts';
 import { recusar } from '../resposta.ts';
 import { tirarCookie } from '../sessao.ts';
 import type { Contexto } from './contexto.ts';
+import { semConta } from './quadro.ts';
 
 const data = (ms: number): string => new Date(ms).toISOString();
 const dataOuNada = (ms: number | null): string | null => (ms === null ? null : data(ms));
@@ -90,6 +91,8 @@ export function ligarConta(contexto: Contexto): void {
     const cheio = limites.senhaConhecida(contas.sessoes.nomeDaSessao(token));
     if (cheio) return cheio;
     if (!(await contas.sessoes.senhaConfere(conta.id, dados.senha, 'da casa'))) return recusar(403, 'Senha incorreta.');
+    // Uma conta banida durante o cálculo deixaria o e-mail livre para outra.
+    if (!contas.sessoes.usuarioPorToken(token)) return semConta();
     // O e-mail ficaria livre, e quem se cadastrasse com ele passaria a cuidar do serviço.
     if (fundador.eh(conta.id)) {
       return recusar(409, 'Esta conta cuida do serviço. Troque FUNDADOR_EMAIL antes de excluí-la.');

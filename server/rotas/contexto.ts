@@ -1,19 +1,22 @@
 import { aCada } from '../../shared/relogio.ts';
 import { criarEntregaDeMidia } from '../arquivos/midia.ts';
 import { criarEnviosEmPartes } from '../arquivos/partes.ts';
-import { criarRecebimento } from '../arquivos/receber.ts';
+import { criarRecebimento, type SemSessao } from '../arquivos/receber.ts';
 import { criarLimites } from '../limites.ts';
+import { tokenDaRequisicao } from '../sessao.ts';
 import { criarAvisos } from './avisos.ts';
 import { criarPublico } from './conta-propria.ts';
 import { criarBaseDosLinks } from './links.ts';
 import type { OpcoesDasRotas } from './opcoes.ts';
-import { criarQuadro } from './quadro.ts';
+import { criarQuadro, semConta } from './quadro.ts';
 
 /** O que todas as famílias de rotas usam, feito uma vez. */
 export function criarContexto(opcoes: OpcoesDasRotas) {
-  const { anexos, midia, config, log, prazosValem } = opcoes;
+  const { contas, anexos, midia, config, log, prazosValem } = opcoes;
   const limites = criarLimites(config);
-  const enviosEmPartes = criarEnviosEmPartes({ limites, log });
+  const semSessao: SemSessao = (req) =>
+    contas.sessoes.usuarioPorToken(tokenDaRequisicao(req, config)) ? null : semConta();
+  const enviosEmPartes = criarEnviosEmPartes({ limites, semSessao, log });
   aCada(60_000, limites.varrer, { log, falha: 'limpeza dos limites falhou' });
   aCada(60_000, enviosEmPartes.varrer, { log, falha: 'limpeza dos envios falhou' });
   for (const { pasta } of [anexos, midia]) {
@@ -28,7 +31,7 @@ export function criarContexto(opcoes: OpcoesDasRotas) {
     baseDosLinks: criarBaseDosLinks(config),
     entregarMidia: criarEntregaDeMidia(midia),
     enviosEmPartes,
-    recebimento: criarRecebimento(),
+    recebimento: criarRecebimento(semSessao),
   };
 }
 

@@ -4,7 +4,7 @@ import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { tem } from '../../shared/regras/permissoes.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
-import { criado, recusar, responder } from '../resposta.ts';
+import { criado, Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 
 /** As figurinhas de uma sala: quem a cuida põe e tira, todos os membros usam. */
@@ -33,6 +33,7 @@ export function ligarFigurinhas({
   naSala.post('/salas/:salaId/figurinhas', async ({ conta, sala, req, res }) => {
     if (!cuida(sala, conta.id)) return recusar(403, 'Só o dono ou um admin da sala adiciona figurinhas.');
     const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
+    if (conteudo instanceof Resposta) return conteudo;
     // Enquanto a imagem chegava, a pessoa pode ter deixado de cuidar da sala.
     if (!cuida(sala, conta.id)) return recusar(403, 'Só o dono ou um admin da sala adiciona figurinhas.');
     const cheio = limites.figurinha(conta.id);

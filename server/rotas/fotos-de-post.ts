@@ -6,7 +6,7 @@ import { linhaExigida } from '../../shared/protocolo/campos.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { PIXELS_MAX } from '../../shared/regras/imagens.ts';
 import { PARTE_MAX, recusarNoMeio } from '../arquivos/receber.ts';
-import { type Resposta, responder } from '../resposta.ts';
+import { Resposta, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 
 const SEM_PUBLICACAO = 'Publicação não encontrada.';
@@ -57,6 +57,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
       try {
         const limite = () => lugar().livre;
         const recebido = await recebimento.receberInteiro(usuarioId, req, { caminho, limite, cabe, confere });
+        if (recebido instanceof Resposta) return recebido;
         if (typeof recebido === 'object') return adotar(req, postId, usuarioId, recebido);
         if (recebido === 'disco cheio') return recusarNoMeio(req, res, 507, DISCO_CHEIO);
         if (recebido === 'grande') return recusarNoMeio(req, res, 413, lugar().cheio);
@@ -73,6 +74,7 @@ export function ligarFotosDePost(contexto: Contexto): void {
     daConta.postEmPartes(`/comunidade/posts/:id/${foto}/partes`, async ({ conta, de, req, res }) => {
       const postId = linhaExigida(de.id);
       const parte = await recebimento.lerCorpo(conta.id, req, res, PARTE_MAX);
+      if (parte instanceof Resposta) return parte;
       const recebido = await enviosEmPartes.receber(req, conta.id, parte, {
         chave: `${anexar}:${postId}`,
         temporario: () => midia.temporario(conta.id),

@@ -1,6 +1,6 @@
 import type { Conta, Contas } from '../../shared/contas/index.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
-import { type Resposta, recusar, responder } from '../resposta.ts';
+import { Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 
@@ -24,6 +24,7 @@ export function ligarImagens(contexto: Contexto): void {
 
     daConta.post(`/perfil/${imagem}`, async ({ conta: { id }, req, res }) => {
       const conteudo = await recebimento.lerCorpo(id, req, res, LIMITES.tamanho);
+      if (conteudo instanceof Resposta) return conteudo;
       // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
       const conta = contas.buscarUsuario(id);
       if (!conta) return semConta();
@@ -67,6 +68,7 @@ export function ligarImagens(contexto: Contexto): void {
 
   naSala.post('/salas/:salaId/icone', async ({ conta, sala, req, res }) => {
     const imagem = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
+    if (imagem instanceof Resposta) return imagem;
     const cheio = limites.midia(conta.id);
     if (cheio) return cheio;
     // A imagem de agora só sai do disco depois de a nova ser aceita: quem não pode trocá-la não a apaga.

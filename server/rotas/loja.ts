@@ -3,7 +3,7 @@ import { porExtenso } from '../../shared/arquivos.ts';
 import { LIMITES, type Midia } from '../../shared/midia.ts';
 import type { RespostaDaRota } from '../../shared/protocolo/rotas.ts';
 import { PARTE_MAX } from '../arquivos/receber.ts';
-import { type Resposta, recusar, responder } from '../resposta.ts';
+import { Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 
 const ARQUIVO = /^[\w-]+\.(webp|png|jpg|gif)$/;
@@ -53,11 +53,13 @@ export function ligarLoja(contexto: Contexto): void {
 
   doFundador.post('/admin/loja/arte', async ({ conta, req, res }) => {
     const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.arteLoja);
+    if (conteudo instanceof Resposta) return conteudo;
     const guardada = midia.guardarArteLoja(conteudo, req.get('content-type'));
     return responder(guardada, 400, ({ caminho }) => ({ arte: caminho }));
   });
   doFundador.postEmPartes('/admin/loja/arte/partes', async ({ conta, req, res }) => {
     const parte = await recebimento.lerCorpo(conta.id, req, res, PARTE_MAX);
+    if (parte instanceof Resposta) return parte;
     const recebido = await contexto.enviosEmPartes.receber(req, conta.id, parte, {
       chave: 'loja:arte',
       temporario: () => midia.temporario(conta.id),

@@ -4,7 +4,7 @@ import { tem } from '../../shared/regras/permissoes.ts';
 import { LIMITES, Sons } from '../../shared/sons.ts';
 import { textoDoCabecalho } from '../arquivos/cabecalhos.ts';
 import { entregar } from '../arquivos/entregar.ts';
-import { criado, recusar, responder } from '../resposta.ts';
+import { criado, Resposta, recusar, responder } from '../resposta.ts';
 import type { Contexto } from './contexto.ts';
 import { semConta } from './quadro.ts';
 
@@ -29,6 +29,7 @@ export function ligarSons(contexto: Contexto): void {
     const recusa = naoCuida(sala, conta);
     if (recusa) return recusa;
     const conteudo = await recebimento.lerCorpo(conta.id, req, res, LIMITES.tamanho);
+    if (conteudo instanceof Resposta) return conteudo;
     // Enquanto o som chegava, a pessoa pode ter deixado de cuidar da sala.
     const agora = naoCuida(sala, conta) ?? limites.som(conta.id);
     if (agora) return agora;
@@ -72,6 +73,7 @@ export function ligarSons(contexto: Contexto): void {
     const recusa = soDoador(contas.buscarUsuario(id));
     if (recusa) return recusa;
     const conteudo = await recebimento.lerCorpo(id, req, res, LIMITES.tamanho);
+    if (conteudo instanceof Resposta) return conteudo;
     // Enquanto ele chegava, outra troca pode ter terminado, ou a conta acabado.
     const conta = contas.buscarUsuario(id);
     if (!conta) return semConta();

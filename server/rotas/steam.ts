@@ -38,14 +38,16 @@ export function ligarSteam({
     return { usuario: publico(usuario) };
   }
 
-  daConta.post('/perfil/steam', async ({ conta, dados: { perfil = '' } }) => {
+  daConta.post('/perfil/steam', async ({ conta, token, dados: { perfil = '' } }) => {
     const recusa = fechada(conta);
     if (recusa) return recusa;
     const achado = await perguntar(steam.resolver(perfil));
     if (!('ok' in achado)) return achado;
     if (!achado.ok) return recusar(400, achado.erro);
-    const antes = contas.buscarUsuario(conta.id)?.steamId;
-    for (const id of [antes, achado.steamId]) if (id) steam.esquecer(id);
+    // A Steam demora, e enquanto isso a sessão pode ter acabado.
+    const agora = contas.sessoes.usuarioPorToken(token);
+    if (!agora) return semConta();
+    for (const id of [agora.steamId, achado.steamId]) if (id) steam.esquecer(id);
     log('info', 'steam conectada', { usuario: conta.usuario });
     return anunciar(contas.perfil.definirSteam(conta.id, achado.steamId, achado.nome));
   });

@@ -31,7 +31,7 @@ export function guardarAbertura(base: Base): void {
   const { io, config, log, turnos } = base;
   // Atrás de um proxy que troca o `Host`, esta linha diz a quem cuida do servidor por que ninguém entra.
   const recusar = contarNoLog(log, 'warn', 'tempo real recusado a outra origem');
-  io.use((conexao, seguir) => {
+  io.use(async (conexao, seguir) => {
     const { auth, headers } = conexao.handshake;
     try {
       if (!auth.token && !podeUsarCookie(headers, config)) {
@@ -43,10 +43,14 @@ export function guardarAbertura(base: Base): void {
       if (cadastroIncompleto(conta)) {
         return seguir(new Error('Atualize seus dados cadastrais no Quorbel para continuar.'));
       }
-      const { id, usuario, cor, avatar } = conta;
-      conexao.data = { conta: { id, usuario, cor, avatar } };
       // Abrir uma conexão também custa, e quem abre e fecha sem parar espera como por qualquer outro pedido.
-      return void turnos.vez(id).then(() => seguir());
+      await turnos.vez(conta.id);
+      // Enquanto isso a sessão pode ter acabado, e quem a encerrou não achou esta conexão, que ainda não existe.
+      const agora = contaDaConexao(conexao, base);
+      if (!agora) return seguir(new Error('não autenticado'));
+      const { id, usuario, cor, avatar } = agora;
+      conexao.data = { conta: { id, usuario, cor, avatar } };
+      return seguir();
     } catch (falha) {
       log('error', 'erro não tratado no tempo real', { onde: 'abertura', err: mensagemDe(falha) });
       return seguir(new Error('Erro interno.'));

@@ -206,7 +206,7 @@ test('quem está invisível vai e vem sem que a outra pessoa ouça nada', async 
   expect(await ana.ouviu()).toEqual([]);
 });
 
-test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio dela não envia', async () => {
+test('um arquivo encaminhado é uma cópia; quem foi removido, banido ou posto para fora no meio dela não envia', async () => {
   const { ana, bia, salaId } = await amigas();
   const temporario = tr.anexos.temporario();
   writeFileSync(temporario, 'conteúdo');
@@ -230,13 +230,19 @@ test('um arquivo encaminhado é uma cópia; quem foi removido ou banido no meio 
 
   const copiar = tr.anexos.copiarPara.bind(tr.anexos);
   const banir = (banido: string | null) => tr.db.prepare("UPDATE usuarios SET banido = ? WHERE id = 'ana'").run(banido);
-  for (const perder of [() => banir('conta'), () => tr.salas.membros.remover(sala.id, 'caio', 'ana')]) {
+  const perdas = [
+    () => banir('conta'),
+    () => tr.contas.sessoes.encerrarTodasAsSessoes('ana'),
+    () => tr.salas.membros.remover(sala.id, 'caio', 'ana'),
+  ];
+  for (const perder of perdas) {
     tr.anexos.copiarPara = async (...valores) => {
       const copiado = await copiar(...valores);
       perder();
       return copiado;
     };
-    expect(await ana.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId: sala.id }] })).toEqual({
+    const celular = await tr.ligar('ana');
+    expect(await celular.pedir('chat:encaminhar', { ...pedido, destinos: [{ salaId: sala.id }] })).toEqual({
       ok: false,
       erro: 'Destino não encontrado.',
     });

@@ -2,6 +2,8 @@ import { mensagemDe } from '../../shared/log.ts';
 import { id, type Lido, ler } from '../../shared/protocolo/campos.ts';
 import type { Mensagem } from '../../shared/protocolo/registros.ts';
 import { falha, type Resultado } from '../../shared/protocolo/resultado.ts';
+import { contaDaConexao } from './abertura.ts';
+import type { Conexao } from './conexoes.ts';
 import type { Base } from './contexto.ts';
 import type { EntregaDeMensagens } from './mensagens.ts';
 
@@ -13,10 +15,11 @@ type Destino = Lido<typeof destino>;
 
 /** Levar uma mensagem a outros lugares: vão o texto e uma cópia do arquivo. */
 export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: EntregaDeMensagens }): void {
-  const { contas, salas, canais, amigos, anexos, limites, ouvir, log } = base;
+  const { salas, canais, amigos, anexos, limites, ouvir, log } = base;
 
-  function recusaDe(salaId: string, eu: string): string | null {
-    if (!salas.ehMembro(salaId, eu) || contas.banimento(eu) === 'conta') return 'Destino não encontrado.';
+  function recusaDe(salaId: string, conexao: Conexao): string | null {
+    const conta = contaDaConexao(conexao, base);
+    if (!conta || !salas.ehMembro(salaId, conta.id)) return 'Destino não encontrado.';
     return amigos.dmBloqueada(salaId) ? 'Vocês não podem conversar agora.' : null;
   }
 
@@ -57,13 +60,13 @@ export function ligarEncaminhamento(base: Base, { mensagens }: { mensagens: Entr
       const achada = salaDe(paraOnde, eu);
       if (!achada.ok) return achada;
       const { salaId } = achada;
-      const recusa = recusaDe(salaId, eu);
+      const recusa = recusaDe(salaId, conexao);
       if (recusa) return falha(recusa);
 
       const copia = arquivo && (await anexos.copiarPara(arquivo, salaId, eu));
       if (copia && !copia.ok && !original.texto) return copia;
-      // Copiar um arquivo grande demora, e a pessoa pode ter sido removida, bloqueada ou banida enquanto isso.
-      const recusaDepois = copia && recusaDe(salaId, eu);
+      // Copiar um arquivo grande demora, e a pessoa pode ter sido removida, bloqueada ou posta para fora enquanto isso.
+      const recusaDepois = copia && recusaDe(salaId, conexao);
       if (recusaDepois) return falha(recusaDepois);
       const anexoId = copia?.ok ? copia.anexo.id : null;
       return salas.mensagens.enviarMensagem(salaId, eu, original.texto, anexoId, paraOnde.canalId, null, {

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { io } from 'socket.io-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type NomeDePedido, pedidos } from '../../shared/protocolo/tempo-real.ts';
 import { abrirLinha } from '../../testes/linha.ts';
 import { abrirSocket, entrar, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
@@ -10,6 +11,11 @@ beforeEach(async () => {
 afterEach(() => tr.fechar());
 
 const esperar = (ms: number) => new Promise((pronto) => setTimeout(pronto, ms));
+const ligarPor = (transporte: string, quem: string, porta = tr.porta) => {
+  const auth = { token: tr.pessoa(quem) };
+  const opcoes = { auth, transports: [transporte], reconnection: false, forceNew: true };
+  return entrar(io(`http://127.0.0.1:${porta}`, opcoes));
+};
 
 test('só entra quem tem sessão e cadastro completo; o token da abertura vem antes do cookie', async () => {
   const token = tr.pessoa('ana');
@@ -33,6 +39,17 @@ test('só entra quem tem sessão e cadastro completo; o token da abertura vem an
     });
     expect(fim, JSON.stringify([auth, cabecalho])).toBe(esperado);
   }
+});
+
+test('quem perde a sessão enquanto espera a vez de entrar já não entra', async () => {
+  const { sessoes } = tr.contas;
+  const { usuarioPorToken } = sessoes;
+  vi.spyOn(sessoes, 'usuarioPorToken').mockImplementationOnce((token) => {
+    setImmediate(() => sessoes.encerrarTodasAsSessoes('ana'));
+    return usuarioPorToken.call(sessoes, token);
+  });
+  await expect(tr.ligar('ana')).rejects.toThrow('não autenticado');
+  expect(tr.tempoReal.ganchos.conectado('ana')).toBe(false);
 });
 
 test('nenhum pedido malformado derruba o servidor nem muda algo para os outros', async () => {
@@ -157,14 +174,16 @@ test('uma sala excluída esvazia as chamadas e avisa cada membro, com a sala abe
 });
 
 test('uma conta encerrada ouve o último aviso e cai de um jeito que a página tenta voltar', async () => {
-  const ana = await tr.ligar('ana');
-  await ana.ouviu();
-  const motivo = new Promise((pronto) => ana.socket.once('disconnect', pronto));
-  const aviso = new Promise((pronto) => ana.socket.once('conta:excluida', () => pronto('ouviu')));
-  tr.tempoReal.ganchos.aoUsuario?.('ana', 'conta:excluida', {});
-  tr.tempoReal.ganchos.aoEncerrarConta?.('ana');
-  expect([await aviso, await motivo]).toEqual(['ouviu', 'transport close']);
-  await expect.poll(() => tr.tempoReal.ganchos.conectado('ana')).toBe(false);
+  for (const transporte of ['websocket', 'polling']) {
+    const ana = await ligarPor(transporte, 'ana');
+    await ana.ouviu();
+    const motivo = new Promise((pronto) => ana.socket.once('disconnect', pronto));
+    const aviso = new Promise((pronto) => ana.socket.once('conta:excluida', () => pronto('ouviu')));
+    tr.tempoReal.ganchos.aoUsuario('ana', 'conta:excluida', {});
+    tr.tempoReal.ganchos.aoEncerrarConta('ana');
+    expect([await aviso, await motivo], transporte).toEqual(['ouviu', 'transport close']);
+    expect(tr.tempoReal.ganchos.conectado('ana')).toBe(false);
+  }
 });
 
 test('a tela de quem foi posto para fora acaba na hora, sem esperar que ele volte', async () => {
@@ -182,4 +201,23 @@ test('a tela de quem foi posto para fora acaba na hora, sem esperar que ele volt
   tr.tempoReal.ganchos.aoEncerrarConta?.('ana');
   expect(await fim).toEqual({ id });
   expect(tr.transmissoes.buscar(id)).toBeNull();
+});
+
+test('quem foi posto para fora sai da chamada na hora, mesmo que já não leia o que recebe', async () => {
+  const sala = tr.criarSala('ana', 'bia');
+  const linha = await abrirLinha(tr.porta);
+  const ana = await ligarPor('polling', 'ana', linha.porta);
+  const bia = await tr.ligar('bia');
+  for (const quem of [ana, bia]) {
+    await quem.pedir('sala:entrar', { salaId: sala.id });
+    await quem.pedir('voz:entrar', { canalId: sala.voz });
+  }
+  await bia.ouviu();
+  linha.emudecer({ soRespostas: true });
+  tr.tempoReal.ganchos.aoUsuario('ana', 'conta:excluida', {});
+  tr.tempoReal.ganchos.aoEncerrarConta('ana');
+  expect(await bia.nomes()).toContain('voz:saiu');
+  expect([tr.voz.estatisticas().emVoz, tr.tempoReal.ganchos.conectado('ana')]).toEqual([1, false]);
+  ana.socket.close();
+  await linha.fechar();
 });

@@ -51,6 +51,17 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     io.local.in(nomeDaSala(salaId)).socketsLeave(nomeDaSala(salaId));
   });
 
+  /**
+   * Corta a conexão no transporte, depois de os avisos já enviados saírem. Uma despedida do protocolo faria a página
+   * desistir de voltar; assim ela volta, e ouve que já não entra.
+   */
+  function cortar(conexao: Conexao): void {
+    conexao.conn.close();
+    // Quem deixa de ler só cai muito depois, e até lá continuaria na chamada. De um transporte que se fecha, a despedida
+    // já não sai.
+    conexao.disconnect();
+  }
+
   /** Se tudo o que a conexão tem aberto ainda é de quem a abriu. */
   function aindaPode(conexao: Conexao): boolean {
     const { id } = conexao.data.conta;
@@ -76,7 +87,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
         await folego();
         if (aindaPode(conexao)) continue;
         telas.encerrarTodas(({ hostSocket }) => hostSocket === conexao.id);
-        conexao.conn.close();
+        cortar(conexao);
       }
     }),
 
@@ -100,14 +111,10 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
       esvaziarCanais(salaId, canais);
     },
 
-    /**
-     * Corta as conexões no transporte, depois de os avisos já enviados saírem. Uma despedida do protocolo faria a
-     * página desistir de voltar; assim ela volta, e ouve que já não entra.
-     */
     aoEncerrarConta: emTodaInstancia('conta encerrada', (usuarioId: string) => {
       // Numa queda as telas esperam pelo dono, e quem assiste continua ligado a ele; desta vez ele não volta.
       telas.encerrarTodas((outra) => outra.usuarioId === usuarioId);
-      for (const conexao of conexoes.da(usuarioId)) conexao.conn.close();
+      for (const conexao of conexoes.da(usuarioId)) cortar(conexao);
     }),
   };
 }

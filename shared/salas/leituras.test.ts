@@ -241,3 +241,13 @@ test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias 
   expect(contar('ana')).toEqual({ 's-geral': 1 });
   expect(salas.leituras.naoLidas('ana', [])).toEqual({});
 });
+
+test('a cópia de tudo o que a pessoa escreveu acaba no que havia quando ela a pediu', () => {
+  escrever(numeros(201), { quem: 'ana' });
+  const levadas: string[] = [];
+  for (const pagina of salas.leituras.mensagensDe('ana')) {
+    levadas.push(...pagina.map(({ texto }) => texto));
+    if (levadas.length === 200) escrever(['depois'], { quem: 'ana' });
+  }
+  expect(levadas).toEqual(numeros(201));
+});

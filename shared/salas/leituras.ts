@@ -114,11 +114,14 @@ export class Leituras extends Parte {
     const pagina = this.db.prepare<MensagemExportada>(
       `SELECT m.id, s.nome AS sala, c.nome AS canal, m.texto, m.criado_em, m.editado_em, a.nome AS anexo
          FROM mensagens m JOIN salas s ON s.id = m.sala_id LEFT JOIN canais c ON c.id = m.canal_id
-         LEFT JOIN anexos a ON a.id = m.anexo_id WHERE m.usuario_id = ? AND m.id > ? ORDER BY m.id LIMIT ${EXPORTADAS_POR_VEZ}`,
+         LEFT JOIN anexos a ON a.id = m.anexo_id
+         WHERE m.usuario_id = ? AND m.id > ? AND m.id <= ? ORDER BY m.id LIMIT ${EXPORTADAS_POR_VEZ}`,
     );
+    // O que se escreve depois não entra: quem recebesse tudo bem devagar continuaria a ouvir a pessoa, já sem a sessão.
+    const fim = this.db.prepare<{ id: number | null }>('SELECT max(id) AS id FROM mensagens').get()?.id ?? 0;
     let ate = 0;
     for (;;) {
-      const mensagens = pagina.all(usuarioId, ate);
+      const mensagens = pagina.all(usuarioId, ate, fim);
       const ultima = mensagens.at(-1);
       if (!ultima) return;
       yield mensagens;
