@@ -30,4 +30,6 @@ export interface GanchosDeTempoReal {
   aoExcluirSala(salaId: string, de: { membros: readonly string[]; canais: string[] }): void;
   /** Fecha as conexões de uma conta banida, excluída ou de senha trocada. */
   aoEncerrarConta(usuarioId: string): void;
+  /** Fecha as conexões que se abriram com uma sessão que já não vale. */
+  aoEncerrarSessao(usuarioId: string): void;
 }

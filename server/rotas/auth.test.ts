@@ -98,7 +98,11 @@ test('sair fecha só este aparelho; uma senha nova fecha todos, e o link dela va
   const { sessao } = (await eu(portador(um))).corpo;
   expect(await pedir('POST', '/auth/sair', { sessao }, portador(outro))).toMatchObject({ status: 200, cookie: '' });
   expect((await eu(portador(outro))).status).toBe(200);
+  const aoVivo = [abrirSocket(api.url, { token: um }), abrirSocket(api.url, { token: outro })];
+  for (const socket of aoVivo) await entrarAoVivo(socket);
   await pedir('POST', '/auth/sair', {}, portador(um));
+  await expect.poll(() => aoVivo.map(({ connected }) => connected)).toEqual([false, true]);
+  for (const socket of aoVivo) socket.close();
   expect([(await eu(portador(um))).status, (await eu(portador(outro))).status]).toEqual([401, 200]);
 
   const esqueci = (email: string) => pedir('POST', '/auth/esqueci', { email });

@@ -57,9 +57,10 @@ export function ligarAuth(contexto: Contexto): void {
     return entrarNa(entrada.usuario, req, res, guardadas);
   });
 
-  daConta.postParaSair('/auth/sair', ({ token, dados: { sessao }, res }) => {
+  daConta.postParaSair('/auth/sair', ({ conta, token, dados: { sessao }, res }) => {
     if (sessao && sessao !== sessoes.nomeDaSessao(token)) return { ok: true };
     sessoes.encerrarSessao(token);
+    ganchos.aoEncerrarSessao(conta.id);
     // Uma saída repetida pode responder depois de outra pessoa entrar, e levaria o cookie dela.
     if (!sessao) tirarCookie(res, config);
     return { ok: true };

@@ -181,6 +181,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
     aoSairDaSala: saida.aoSairDaSala,
     aoExcluirSala: saida.aoExcluirSala,
     aoEncerrarConta: saida.aoEncerrarConta,
+    aoEncerrarSessao: saida.aoEncerrarSessao,
   };
 
   return {

@@ -56,6 +56,8 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
    * desistir de voltar; assim ela volta, e ouve que já não entra.
    */
   function cortar(conexao: Conexao): void {
+    // Numa queda as telas esperam pelo dono, e quem assiste continua ligado a ele; desta vez ele não volta.
+    telas.encerrarTodas(({ hostSocket }) => hostSocket === conexao.id);
     conexao.conn.close();
     // Quem deixa de ler só cai muito depois, e até lá continuaria na chamada. De um transporte que se fecha, a despedida
     // já não sai.
@@ -85,9 +87,7 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
       const folego = criarFolego(criarVez());
       for (const conexao of [...io.sockets.sockets.values()] as Conexao[]) {
         await folego();
-        if (aindaPode(conexao)) continue;
-        telas.encerrarTodas(({ hostSocket }) => hostSocket === conexao.id);
-        cortar(conexao);
+        if (!aindaPode(conexao)) cortar(conexao);
       }
     }),
 
@@ -112,9 +112,12 @@ export function criarSaida(base: Base, { presenca, atividades, voz, telas, confe
     },
 
     aoEncerrarConta: emTodaInstancia('conta encerrada', (usuarioId: string) => {
-      // Numa queda as telas esperam pelo dono, e quem assiste continua ligado a ele; desta vez ele não volta.
+      // Também as que esperam por quem caiu.
       telas.encerrarTodas((outra) => outra.usuarioId === usuarioId);
       for (const conexao of conexoes.da(usuarioId)) cortar(conexao);
+    }),
+    aoEncerrarSessao: emTodaInstancia('sessão encerrada', (usuarioId: string) => {
+      for (const conexao of conexoes.da(usuarioId)) if (!contaDaConexao(conexao, base)) cortar(conexao);
     }),
   };
 }
