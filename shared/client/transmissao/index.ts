@@ -96,7 +96,10 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => perdeuSala(salaId));
 
-  perdas.vigiar((ato) => estado.minhaTransmissao && `Você está transmitindo: ${ato} encerra a transmissão.`);
+  perdas.vigiar((ato) => {
+    const paraQuem = ato === 'reiniciar' ? ' para todo mundo' : '';
+    return estado.minhaTransmissao && `Você está transmitindo: ${ato} encerra a transmissão${paraQuem}.`;
+  });
 
   return {
     tela,
