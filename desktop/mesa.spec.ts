@@ -301,6 +301,44 @@ test('os botões da janela respondem também com as configurações abertas, que
   await expect(page.getByRole('dialog')).toBeHidden();
 });
 
+test('reiniciar pergunta pelo que se perde, e o que se escrevia espera pela mesma conta', async ({
+  browser,
+  context,
+  page,
+}) => {
+  const ana = await abrirPessoa(browser, servidor.url, 'Ana');
+  const link = await criarSala(ana, 'Bilhetes');
+  const casca = await mesa.abrir(page, { respostas: { 'link.pendente': conviteDe(link) } });
+  await entrarNaMesa(page, 'Bia');
+  await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
+  const caixa = (janela: Page) => janela.getByLabel('Mensagem', { exact: true });
+  await caixa(page).fill('ainda não acabei');
+  await entrarNaVoz(page);
+  await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
+  await page.getByRole('button', { name: 'Reiniciar', exact: true }).click();
+  const pergunta = page.getByRole('dialog', { name: 'Reiniciar agora?' });
+  await expect(pergunta).toContainText('Você está numa chamada: reiniciar tira você dela até entrar de novo.');
+  await pergunta.getByRole('button', { name: 'Cancelar' }).click();
+  expect(casca.pedidos('instalarAtualizacao')).toEqual([]);
+  await page.getByRole('button', { name: 'Reiniciar', exact: true }).click();
+  await pergunta.getByRole('button', { name: 'Reiniciar mesmo assim' }).click();
+  await expect.poll(() => casca.pedidos('instalarAtualizacao')).toHaveLength(1);
+  await page.close();
+
+  const outra = await context.newPage();
+  await mesa.abrir(outra);
+  await outra.getByRole('button', { name: 'Bilhetes' }).first().click();
+  await expect(caixa(outra)).toHaveValue('ainda não acabei');
+  const guardados = () => outra.evaluate('Object.keys(localStorage).filter((chave) => chave.includes("rascunho"))');
+  expect(await guardados()).toHaveLength(1);
+  await outra.request.post(`${servidor.url}/api/auth/sair`, {
+    headers: { Authorization: `Bearer ${await sessaoDe(outra)}`, 'X-Quorbel': '1' },
+  });
+  await outra.reload();
+  await expect(outra.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+  expect(await guardados()).toEqual([]);
+});
+
 test('uma chamada toca por cima de tudo, menos dos botões da janela', async ({ browser, page }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   const casca = await mesa.abrir(page);
@@ -381,7 +419,9 @@ test('com outro programa na frente, os atalhos mexem na chamada; ao vivo, nada f
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await expect(page.getByText('Entra quando você fechar o app.')).toBeVisible();
   await page.getByRole('button', { name: 'Reiniciar' }).click();
-  await page.getByRole('dialog', { name: 'Reiniciar agora?' }).getByRole('button', { name: 'Cancelar' }).click();
+  const reiniciar = page.getByRole('dialog', { name: 'Reiniciar agora?' });
+  await expect(reiniciar).toContainText('reiniciar encerra a transmissão para todo mundo.');
+  await reiniciar.getByRole('button', { name: 'Cancelar' }).click();
   expect(casca.pedidos('instalarAtualizacao')).toEqual([]);
 
   const sair = page.getByRole('dialog', { name: 'Sair do Quorbel?' });

@@ -62,6 +62,8 @@ export function criarPlataforma(ponte: Partial<DesktopStream>) {
     mostrarNaoLidas: (total) => notificacoes?.naoLidas(total),
     medidaDoPalco,
     programa: 'Quorbel',
+    // Para estar lá também depois de o aplicativo sair ou reiniciar.
+    rascunhos: () => localStorage,
     ociosoDoSistema: ociosoSegundos,
     areaDeTransferencia: criarAreaDeTransferencia(areaDeTransferencia),
     escolherImagem:

@@ -15,14 +15,9 @@ export function ligarVersao(
   const noAr = () => Boolean(pagina?.nucleo.pagina.estado.minhaTransmissao);
 
   async function reiniciar(): Promise<void> {
+    const texto = pagina?.nucleo.perdas.agora('reiniciar');
     const sim =
-      !noAr() ||
-      (await confirmar({
-        titulo: 'Reiniciar agora?',
-        texto: 'Você está transmitindo: reiniciar encerra a transmissão para todo mundo.',
-        botao: 'Reiniciar mesmo assim',
-        perigo: true,
-      }));
+      !texto || (await confirmar({ titulo: 'Reiniciar agora?', texto, botao: 'Reiniciar mesmo assim', perigo: true }));
     if (sim && !(await instalarAtualizacao?.().catch(() => false))) {
       aviso('Não consegui reiniciar agora: a versão nova entra quando você fechar o app.', true);
     }

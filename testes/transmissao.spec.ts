@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import { abrirLinha } from './linha.ts';
 import { pedirComo, test } from './pessoas.ts';
 import { portaLivre } from './proxy.ts';
@@ -58,38 +58,94 @@ test('a tela de quem recarrega ou fecha a página some na hora do palco dos outr
   }
 });
 
-test('quem sai da voz enquanto a transmissão começa não volta ao ar', async ({ browser }) => {
+/** O navegador pergunta qual tela ou câmera até o teste responder. */
+async function segurarCapturas(page: Page): Promise<void> {
+  await porTelaDeProva(page);
+  await page.addInitScript(() => {
+    const { mediaDevices } = navigator;
+    const capturas: MediaStream[] = [];
+    const perguntas: (() => void)[] = [];
+    const segurar =
+      <Pedido>(abrir: (pedido?: Pedido) => Promise<MediaStream>) =>
+      async (pedido?: Pedido) => {
+        if (!Object(pedido).video) return abrir(pedido);
+        await new Promise<void>((pronto) => perguntas.push(pronto));
+        const captura = await abrir(pedido);
+        capturas.push(captura);
+        return captura;
+      };
+    mediaDevices.getDisplayMedia = segurar(mediaDevices.getDisplayMedia.bind(mediaDevices));
+    mediaDevices.getUserMedia = segurar(mediaDevices.getUserMedia.bind(mediaDevices));
+    const responder = () => {
+      for (const pronto of perguntas.splice(0)) pronto();
+    };
+    Object.assign(window, { teste: { capturas, perguntas, responder } });
+  });
+}
+const barraDe = (page: Page) => page.getByRole('region', { name: 'Chamada' });
+async function pedirTela(page: Page): Promise<void> {
+  await barraDe(page).getByRole('button', { name: 'Compartilhar tela' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+}
+const pedirCamera = (page: Page) =>
+  barraDe(page)
+    .getByRole('button', { name: /^Ligar câmera/ })
+    .click();
+const perguntou = (page: Page, vezes = 1) => expect.poll(() => page.evaluate('teste.perguntas.length')).toBe(vezes);
+const abertas = (page: Page) => page.evaluate<boolean[]>('teste.capturas.map((captura) => captura.active)');
+
+test('quem troca de canal enquanto a tela ou a câmera abre não a mostra a quem está no seguinte', async ({
+  browser,
+}) => {
   const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
-    antesDeAbrir: async ([, bia]) => {
-      await porTelaDeProva(bia);
-      // O navegador pergunta qual tela ou câmera até o teste responder.
-      await bia.addInitScript(() => {
-        const { mediaDevices } = navigator;
-        const capturas: MediaStream[] = [];
-        const teste = { capturas, responder: () => {} };
-        const segurar =
-          <Pedido>(abrir: (pedido?: Pedido) => Promise<MediaStream>) =>
-          async (pedido?: Pedido) => {
-            if (!Object(pedido).video) return abrir(pedido);
-            await new Promise<void>((pronto) => {
-              teste.responder = pronto;
-            });
-            const captura = await abrir(pedido);
-            capturas.push(captura);
-            return captura;
-          };
-        mediaDevices.getDisplayMedia = segurar(mediaDevices.getDisplayMedia.bind(mediaDevices));
-        mediaDevices.getUserMedia = segurar(mediaDevices.getUserMedia.bind(mediaDevices));
-        Object.assign(window, { teste });
+    antesDeAbrir: ([, bia]) => segurarCapturas(bia),
+  });
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'Biblioteca', tipo: 'voz' });
+  const irABiblioteca = async (page: Page) => {
+    await page.getByRole('button', { name: 'Biblioteca, canal de voz' }).click();
+    await expect(barraDe(page)).toContainText('Biblioteca');
+    await expect(page.locator('#voz-conta')).toHaveText(/só você|pessoas/);
+  };
+  await irABiblioteca(ana);
+  for (const [caso, pedir] of [pedirTela, pedirCamera].entries()) {
+    await entrarNaVoz(bia);
+    await pedir(bia);
+    await perguntou(bia);
+    await irABiblioteca(bia);
+    await bia.evaluate('teste.responder()');
+    await expect.poll(() => abertas(bia)).toEqual(Array.from({ length: caso + 1 }, () => false));
+    await bia.waitForTimeout(500);
+    await expect(ana.locator('.selo-live, .selo-camera')).toHaveCount(0);
+  }
+
+  // Pedida de novo no canal seguinte, ela é dele, ainda que a primeira pergunta espere.
+  await entrarNaVoz(bia);
+  await pedirCamera(bia);
+  await perguntou(bia);
+  await irABiblioteca(bia);
+  await pedirCamera(bia);
+  await perguntou(bia, 2);
+  await bia.evaluate('teste.responder()');
+  await expect(ana.locator('.mural-item')).toHaveText([/Bia · câmera/]);
+  expect((await abertas(bia)).filter(Boolean)).toHaveLength(1);
+});
+
+test('quem sai da voz enquanto a transmissão começa não volta ao ar', async ({ browser }) => {
+  let servidorMudo = false;
+  const [ana, bia] = await abrirTurma(browser, servidor.url, ['Ana', 'Bia'], {
+    async antesDeAbrir([, bia]) {
+      await segurarCapturas(bia);
+      await bia.routeWebSocket(/socket\.io/, (pagina) => {
+        const comOServidor = pagina.connectToServer();
+        pagina.onMessage((recado) => {
+          if (!servidorMudo || !String(recado).includes('stream:iniciar')) comOServidor.send(recado);
+        });
       });
     },
   });
   await entrarNaVoz(ana);
-  const barra = bia.getByRole('region', { name: 'Chamada' });
-  const pedirTela = async () => {
-    await barra.getByRole('button', { name: 'Compartilhar tela' }).click();
-    await bia.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
-  };
+  const barra = barraDe(bia);
   const desligar = () => barra.getByRole('button', { name: 'Sair da voz' }).click();
   const serTirada = async () => {
     await ana.locator('.voz-pessoa-quem', { hasText: 'Bia' }).press('Enter');
@@ -98,30 +154,44 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   const casos = [
     [pedirTela, desligar],
     [pedirTela, serTirada],
-    [() => barra.getByRole('button', { name: /^Ligar câmera/ }).click(), desligar],
+    [pedirCamera, desligar],
   ] as const;
   for (const [caso, [pedir, sair]] of casos.entries()) {
     await entrarNaVoz(bia);
-    await pedir();
+    await pedir(bia);
+    await perguntou(bia);
     await sair();
     await expect(barra).toBeHidden();
     await expect(bia.locator('.torrada')).toHaveCount(0);
     await bia.evaluate('teste.responder()');
-    await expect
-      .poll(() => bia.evaluate('teste.capturas.map((captura) => captura.active)'))
-      .toEqual(Array.from({ length: caso + 1 }, () => false));
+    await expect.poll(() => abertas(bia)).toEqual(Array.from({ length: caso + 1 }, () => false));
     await bia.waitForTimeout(500);
     await expect(barra).toBeHidden();
     await expect(bia.locator('.torrada')).toHaveCount(0);
     await expect(ana.locator('.voz-pessoa')).toHaveCount(1);
   }
 
-  // Tirada antes de escolher, ela nem chega a escolher.
+  // A câmera que só espera pelo servidor se apaga na hora.
+  servidorMudo = true;
   await entrarNaVoz(bia);
-  await barra.getByRole('button', { name: 'Compartilhar tela' }).click();
-  await expect(bia.getByRole('dialog')).toBeVisible();
-  await serTirada();
-  await expect(bia.getByRole('dialog')).toHaveCount(0);
+  await pedirCamera(bia);
+  await perguntou(bia);
+  await bia.evaluate('teste.responder()');
+  await expect.poll(async () => (await abertas(bia)).at(-1)).toBe(true);
+  await desligar();
+  await expect.poll(async () => (await abertas(bia)).at(-1), { timeout: 2000 }).toBe(false);
+
+  // Tirada antes de escolher, ela nem chega a escolher.
+  for (const [nome, button] of [
+    ['Compartilhar tela', 'left'],
+    ['Ligar câmera', 'right'],
+  ] as const) {
+    await entrarNaVoz(bia);
+    await barra.getByRole('button', { name: nome }).click({ button });
+    await expect(bia.getByRole('dialog')).toBeVisible();
+    await serTirada();
+    await expect(bia.getByRole('dialog')).toHaveCount(0);
+  }
 });
 
 test('quem é tirado da voz ou da sala no meio de uma transmissão lê por quê', async ({ browser }) => {

@@ -178,11 +178,13 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
   ouvir('stream:assistir', (conexao, { id }) => {
     const { conta } = conexao.data;
     if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
+    // Quem só perdeu o caminho até o transmissor pede de novo, e não está chegando.
+    const jaAssistia = transmissoes.buscar(id)?.espectadores.has(conexao.id);
     const assistida = transmissoes.assistir(id, conexao.id, conta.id);
     if (!assistida.ok) return assistida;
     const { transmissao } = assistida;
     const hostSocket = transmissao.hostSocket ?? '';
-    const aviso = { id, socketEspectador: conexao.id, usuario: espectador(conta) };
+    const aviso = { id, socketEspectador: conexao.id, ...(!jaAssistia && { usuario: espectador(conta) }) };
     aConexao(hostSocket).emit('stream:espectador-entrou', aviso);
     avisarMudanca(transmissao);
     return { ok: true, transmissao: transmissoes.publica(transmissao), hostSocket };

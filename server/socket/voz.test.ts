@@ -223,6 +223,9 @@ test('quem transmitia e volta a tempo encontra os espectadores; quem não volta 
   expect(JSON.stringify(retomada)).not.toContain(token);
   expect(await ana.ouviuDe('stream:host-voltou')).toEqual([{ id: transmissao, hostSocket: volta.id }]);
   expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
+  // Quem só perdeu o caminho até quem transmite pede de novo, e também não está chegando.
+  expect(await ana.pedir('stream:assistir', { id: transmissao })).toMatchObject({ ok: true });
+  expect(await volta.ouviuDe('stream:espectador-entrou')).toEqual([{ id: transmissao, socketEspectador: ana.id }]);
   // Retomar é também abrir a sala.
   expect(await volta.pedir('chat:enviar', { salaId: sala.id, texto: 'voltei' })).toMatchObject({ ok: true });
 

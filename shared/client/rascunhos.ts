@@ -1,3 +1,5 @@
+import { apagarLocais } from './guardado.ts';
+
 const PREFIXO = 'quorbel.rascunho:';
 
 let apagados = false;
@@ -5,6 +7,7 @@ let apagados = false;
 /** Quem sai da conta não deixa nada escrito para trás, nem o que a página ainda guardaria ao se fechar. */
 export function apagarRascunhos(): void {
   apagados = true;
+  apagarLocais(PREFIXO);
   try {
     for (const chave of Object.keys(sessionStorage)) if (chave.startsWith(PREFIXO)) sessionStorage.removeItem(chave);
   } catch {
@@ -14,13 +17,18 @@ export function apagarRascunhos(): void {
 
 type Campo = HTMLInputElement | HTMLTextAreaElement;
 
+interface OpcoesDosRascunhos {
+  contaId: () => string | null;
+  lugar?: () => Storage;
+}
+
 /** O que se escreveu nesta aba e ainda não foi: está aqui depois de recarregar a página, e só para a mesma conta. */
-export function criarRascunhos({ contaId }: { contaId: () => string | null }) {
+export function criarRascunhos({ contaId, lugar = () => sessionStorage }: OpcoesDosRascunhos) {
   const chaveDe = (nome: string) => `${PREFIXO}${contaId()}:${nome}`;
 
   function ler<T>(nome: string): T | null {
     try {
-      return JSON.parse(sessionStorage.getItem(chaveDe(nome)) ?? 'null');
+      return JSON.parse(lugar().getItem(chaveDe(nome)) ?? 'null');
     } catch {
       return null;
     }
@@ -29,8 +37,8 @@ export function criarRascunhos({ contaId }: { contaId: () => string | null }) {
   /** Nada, ou um texto vazio, tira o que havia. Falso quando não deu, e o que se escreveu acaba com a página. */
   function guardar(nome: string, valor: unknown): boolean {
     try {
-      if (!valor) sessionStorage.removeItem(chaveDe(nome));
-      else if (!apagados) sessionStorage.setItem(chaveDe(nome), JSON.stringify(valor));
+      if (!valor) lugar().removeItem(chaveDe(nome));
+      else if (!apagados) lugar().setItem(chaveDe(nome), JSON.stringify(valor));
       return true;
     } catch {
       return false;

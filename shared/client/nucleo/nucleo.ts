@@ -124,7 +124,7 @@ export function criarNucleo(daPagina: Plataforma, ligacaoPronta?: Ligacao): Nucl
     ligacao,
     pagina,
     cache: criarCacheDeSalas({ usuarioId: pagina.euId }),
-    rascunhos: criarRascunhos({ contaId: pagina.euId }),
+    rascunhos: criarRascunhos({ contaId: pagina.euId, lugar: plataforma.rascunhos }),
     casca,
     perdas,
     aviso,

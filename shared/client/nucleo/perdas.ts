@@ -1,5 +1,5 @@
 /** O que a pessoa está para fazer, como a pergunta o diz: "atualizar encerra a transmissão". */
-type Ato = 'atualizar' | 'sair';
+type Ato = 'atualizar' | 'reiniciar' | 'sair';
 
 /** A frase do que se perde agora; nada quando não se perde nada. */
 type Perda = (ato: Ato) => string | false | null | undefined;

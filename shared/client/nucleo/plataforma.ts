@@ -38,6 +38,8 @@ export interface Plataforma {
   medidaDoPalco?: MedidaDoPalco;
   /** De que programa é a janela da página, como a pessoa o conhece. */
   programa?: string;
+  /** Onde espera o que se escreveu e ainda não foi; senão, na aba do navegador, que acaba com ela. */
+  rascunhos?: () => Storage;
   /** O que um botão da chamada diz de si, com a tecla que faz o mesmo. */
   comAtalho?: (dica: string, acao: AcaoDaChamada) => string;
   /** Há quantos segundos ninguém mexe no computador. */

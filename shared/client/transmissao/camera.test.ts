@@ -69,7 +69,8 @@ function montar(cameras: string[], falhas: Record<string, string> = {}) {
     },
   } as unknown as Ligacao;
   const camera = createCamera({ ligacao, getRtcConfig: async () => ({}), aviso, escolher, aoMudar });
-  const ligar = (pedido = {}) => camera.ligar({ salaId: 's', titulo: 'Ana', ...pedido });
+  const desistencia = new AbortController().signal;
+  const ligar = (pedido = {}) => camera.ligar({ salaId: 's', titulo: 'Ana', desistencia, ...pedido });
   return { camera, ligar, pedidas, enviados, capturas, aviso, aoMudar };
 }
 

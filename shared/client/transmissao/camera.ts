@@ -4,7 +4,8 @@ import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
 import type { Aviso } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, sumiu, textoDoErro } from './cameras.ts';
-import { criarNoAr, NAO_VOLTOU } from './no-ar.ts';
+import type { OpcoesDaEscolha } from './escolher-camera.ts';
+import { criarNoAr, NAO_VOLTOU, pararTrilhas } from './no-ar.ts';
 import type { AjustesDeCodificacao } from './qualidade.ts';
 
 const FONTE_MAX = 60;
@@ -29,16 +30,24 @@ interface OpcoesDaCamera {
   getRtcConfig: ObterIce;
   aviso: Aviso;
   /** Pergunta qual câmera; nada quando a pessoa desiste. */
-  escolher: (textoBotao?: string) => Promise<string | null>;
+  escolher: (como: OpcoesDaEscolha) => Promise<string | null>;
   /** A câmera ligou, ou outra entrou no lugar dela; nada quando desligou. */
   aoMudar: (transmissao: Transmissao | null, captura: MediaStream | null) => void;
 }
 
+interface PedidoDeCamera {
+  salaId: string;
+  titulo: string;
+  perguntar?: boolean;
+  /** Abrir a câmera pode demorar, e a pessoa, desistir dela no meio. */
+  desistencia: AbortSignal;
+}
+
 type Ligada = Resultado<{ transmissao: Transmissao }> | { ok: false; cancelado: true };
+const CANCELADA: Ligada = { ok: false, cancelado: true };
 
 /** A câmera desta pessoa: para o servidor ela é mais uma transmissão, que o canal de voz inteiro abre sozinho. */
 export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }: OpcoesDaCamera) {
-  let ligando = false;
   const noAr = criarNoAr({
     ligacao,
     getRtcConfig,
@@ -50,11 +59,11 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
   });
 
   /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */
-  async function decidir(perguntar: boolean): Promise<string | null> {
+  async function decidir(perguntar: boolean, desistencia: AbortSignal): Promise<string | null> {
     const guardada = cameraGuardada();
     const cameras = await listarCameras();
     const presente = guardada !== '' && cameras.some(({ deviceId }) => deviceId === guardada);
-    if (perguntar || (!presente && cameras.length > 1)) return escolher();
+    if (perguntar || (!presente && cameras.length > 1)) return escolher({ sinal: desistencia });
     return presente ? guardada : '';
   }
 
@@ -84,14 +93,18 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
     if (!silencioso) aviso('Câmera desligada.');
   }
 
-  async function ligar({ salaId, titulo, perguntar = false }: { salaId: string; titulo: string; perguntar?: boolean }) {
-    const id = await decidir(perguntar);
-    if (id === null) return { ok: false, cancelado: true } as const;
+  async function ligar({ salaId, titulo, perguntar = false, desistencia }: PedidoDeCamera): Promise<Ligada> {
+    const id = await decidir(perguntar, desistencia);
+    if (id === null || desistencia.aborted) return CANCELADA;
     let captura: MediaStream;
     try {
       captura = await capturar(id);
     } catch (erro) {
       return falha(textoDoErro(erro));
+    }
+    if (desistencia.aborted) {
+      pararTrilhas(captura);
+      return CANCELADA;
     }
     const [trilha] = captura.getVideoTracks();
     if (trilha) vigiarFim(trilha);
@@ -105,20 +118,15 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
   return {
     desligar,
     handleSignal: noAr.handleSignal,
-    async ligar(pedido: Parameters<typeof ligar>[0]): Promise<Ligada> {
-      if (noAr.transmissao || ligando) return falha('A câmera já está ligada.');
+    async ligar(pedido: PedidoDeCamera): Promise<Ligada> {
+      if (noAr.transmissao) return falha('A câmera já está ligada.');
       if (!navigator.mediaDevices) return falha('Este navegador não deixa usar a câmera aqui.');
-      ligando = true;
-      try {
-        return await ligar(pedido);
-      } finally {
-        ligando = false;
-      }
+      return ligar(pedido);
     },
     /** Outra câmera no lugar desta, sem que ninguém a perca de vista. */
     async trocar(): Promise<void> {
       const fluxo = noAr.fluxo;
-      const id = noAr.transmissao && (await escolher('Usar esta câmera'));
+      const id = noAr.transmissao && (await escolher({ textoBotao: 'Usar esta câmera' }));
       if (id === null || !fluxo || noAr.fluxo !== fluxo) return;
       let nova: MediaStream;
       try {

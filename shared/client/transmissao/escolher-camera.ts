@@ -3,13 +3,23 @@ import { type Aviso, modal, soToca } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, textoDoErro } from './cameras.ts';
 import { pararTrilhas } from './no-ar.ts';
 
+export interface OpcoesDaEscolha {
+  textoBotao?: string;
+  /** Fecha o diálogo. */
+  sinal?: AbortSignal;
+}
+
 /** Qual câmera, com a imagem dela antes de alguém ver. Nada quando a pessoa desiste; vazio é a do sistema. */
-export async function escolherCamera(aviso: Aviso, textoBotao = 'Ligar câmera'): Promise<string | null> {
+export async function escolherCamera(
+  aviso: Aviso,
+  { textoBotao = 'Ligar câmera', sinal }: OpcoesDaEscolha,
+): Promise<string | null> {
   const cameras = await listarCameras();
   if (cameras.length === 0) {
     aviso('Nenhuma câmera encontrada neste aparelho.', true);
     return null;
   }
+  if (sinal?.aborted) return null;
   const previa = el('video', { class: 'camera-previa', autoplay: true, playsinline: true });
   previa.muted = true;
   const situacao = el('p', { class: 'camera-previa-status', role: 'status' });
@@ -62,7 +72,7 @@ export async function escolherCamera(aviso: Aviso, textoBotao = 'Ligar câmera')
   encher(cameras, cameraGuardada());
   return new Promise((responder) => {
     let escolhida: string | null = null;
-    modal({
+    const fechar = modal({
       titulo: 'Câmera',
       cede: true,
       sub: `Quem está no seu canal de voz vai ver você.${soToca() ? ' Para trocar depois, segure o botão da câmera.' : ''}`,
@@ -84,6 +94,7 @@ export async function escolherCamera(aviso: Aviso, textoBotao = 'Ligar câmera')
         responder(escolhida);
       },
     });
+    sinal?.addEventListener('abort', fechar);
     abrirPrevia();
   });
 }

@@ -12,6 +12,8 @@ const ESPERA_SUMIU_MS = 3000;
 /** Quanto o servidor espera por quem transmitia. */
 const GRACA_MS = 45_000;
 const PERGUNTAR_DE_NOVO_MS = 1500;
+/** Quem transmite procura outro caminho até aqui por uns 40 s, e não diz quando desiste. */
+const SEM_CAMINHO_MS = 45_000;
 /** Depois da própria queda, estas recusas querem dizer que quem transmite ainda não voltou. */
 const AINDA_NAO = ['O transmissor está reconectando.', 'Transmissão não encontrada.'];
 
@@ -49,6 +51,8 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
   let vendo = true;
   let sumiu: ReturnType<typeof setTimeout> | undefined;
   let vigia: AbortController | null = null;
+  /** Corre desde que a imagem parou de chegar. */
+  let semCaminho: ReturnType<typeof setTimeout> | undefined;
 
   function enviar(dados: SinalDeTransmissao): void {
     if (!hostSocket) return;
@@ -62,8 +66,23 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
     pc?.close();
   }
 
+  function esperarCaminho(): void {
+    clearTimeout(semCaminho);
+    semCaminho = setTimeout(() => {
+      // Depois da própria queda, quem pede é a volta.
+      if (transmissaoId && !perdido) ligacao.perguntar('stream:assistir', { id: transmissaoId });
+      esperarCaminho();
+    }, SEM_CAMINHO_MS);
+  }
+  function acharCaminho(): void {
+    clearTimeout(semCaminho);
+    semCaminho = undefined;
+  }
+
   function abrir(): void {
     fechar();
+    // Uma conexão nova tem o prazo inteiro.
+    if (semCaminho) esperarCaminho();
     const nova: Conexao = { pc: null, fila: Promise.resolve() };
     conexao = nova;
     nova.fila = getRtcConfig().then((configuracao) => {
@@ -73,14 +92,18 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
       pc.ontrack = ({ track, streams: [fluxo = new MediaStream([track])] }) => {
         if (conexao !== nova) return;
         if (videoEl.srcObject !== fluxo) videoEl.srcObject = fluxo;
-        setStatus('ao vivo');
+        // Depois de um corte, a oferta chega pelo servidor, e a imagem ainda não.
+        if (!semCaminho) setStatus('ao vivo');
       };
       pc.onicecandidate = ({ candidate }) => {
         if (candidate && conexao === nova) enviar({ type: 'ice', candidate: candidate.toJSON() });
       };
       pc.onconnectionstatechange = () => {
         const situacao = SITUACOES[pc.connectionState];
-        if (situacao && conexao === nova) setStatus(situacao);
+        if (!situacao || conexao !== nova) return;
+        if (situacao !== INSTAVEL) acharCaminho();
+        else if (!semCaminho) esperarCaminho();
+        setStatus(situacao);
       };
     });
   }
@@ -145,6 +168,7 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
     vigia?.abort();
     vigia = null;
     clearTimeout(sumiu);
+    acharCaminho();
     naTela = true;
     vendo = true;
     perdido = false;

@@ -2,7 +2,6 @@ import type { Nucleo } from '../nucleo/nucleo.ts';
 import type { VozDaPagina } from '../voz/index.ts';
 import { ligarBotoes } from './botoes.ts';
 import { createCamera } from './camera.ts';
-import { vigiarSaidaDaVoz } from './saida-da-voz.ts';
 import { criarTela } from './tela.ts';
 
 interface Vizinhos {
@@ -32,9 +31,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     ligacao,
     getRtcConfig: voz.obterIce,
     aviso,
-    async escolher(textoBotao) {
+    async escolher(como) {
       const modulo = await trazer(import('./escolher-camera.ts'));
-      return modulo ? modulo.escolherCamera(aviso, textoBotao) : null;
+      return modulo ? modulo.escolherCamera(aviso, como) : null;
     },
     aoMudar(minhaCamera, captura) {
       capturaDaCamera = captura;
@@ -42,25 +41,25 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     },
   });
 
-  async function ligarCamera(perguntar: boolean): Promise<void> {
-    const saiu = vigiarSaidaDaVoz(pagina);
+  async function ligarCamera(perguntar: boolean, desistencia: AbortSignal): Promise<void> {
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || saiu() || !(await voz.garantirParaTransmitir()) || saiu()) return;
-    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar });
-    if (saiu()) camera.desligar({ silencioso: true });
-    else if (!resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
+    if (!salaId || desistencia.aborted || !(await voz.garantirParaTransmitir()) || desistencia.aborted) return;
+    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar, desistencia });
+    if (!desistencia.aborted && !resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
-  let ligando = false;
+  /** A câmera que ainda liga é do canal em que foi pedida: quem sai dele desiste dela, e no seguinte ninguém a vê. */
+  let ligando: AbortController | null = null;
   async function alternarCamera({ perguntar = false } = {}): Promise<void> {
     // Um clique a mais enquanto ela liga não é outro pedido.
-    if (ligando) return;
+    if (ligando?.signal.aborted === false) return;
     if (estado.minhaCamera) {
       camera.desligar();
       return;
     }
-    ligando = true;
-    await ligarCamera(perguntar).finally(() => {
-      ligando = false;
+    const esta = new AbortController();
+    ligando = esta;
+    await ligarCamera(perguntar, esta.signal).finally(() => {
+      if (ligando === esta) ligando = null;
     });
   }
 
@@ -74,8 +73,10 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
 
   // O servidor também encerra, mas sem conexão ele não fica sabendo, e a transmissão voltaria com ela.
   observarJa(['chamada'], () => {
-    if (estado.chamada.canalId !== null) return;
-    if (!estado.minhaTransmissao && !estado.minhaCamera) return;
+    const { canalId, entrandoEm } = estado.chamada;
+    if (canalId !== null) return;
+    // Quem troca de canal sai de um antes de entrar no outro.
+    if (entrandoEm === null) ligando?.abort();
     // Depois do aviso de quem saiu da voz.
     queueMicrotask(() => {
       camera.desligar({ silencioso: true });
@@ -96,7 +97,10 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   });
   ligacao.ouvir('sala:excluida', ({ salaId }) => perdeuSala(salaId));
 
-  perdas.vigiar((ato) => estado.minhaTransmissao && `Você está transmitindo: ${ato} encerra a transmissão.`);
+  perdas.vigiar((ato) => {
+    const paraQuem = ato === 'reiniciar' ? ' para todo mundo' : '';
+    return estado.minhaTransmissao && `Você está transmitindo: ${ato} encerra a transmissão${paraQuem}.`;
+  });
 
   return {
     tela,

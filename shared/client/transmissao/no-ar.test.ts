@@ -142,7 +142,8 @@ test('a que se encerra durante uma queda acaba para todos na volta', async () =>
   expect(enviados.at(-1)?.[0]).toBe('stream:encerrar');
 });
 
-test('quem assistia espera por quem transmite, mas não por uma recusa', async () => {
+/** Alguém que assiste, com o relógio e a conexão com quem transmite nas mãos do teste. */
+async function assistir() {
   vi.useFakeTimers();
   vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }));
   vi.stubGlobal(
@@ -152,18 +153,76 @@ test('quem assistia espera por quem transmite, mas não por uma recusa', async (
       disconnect() {}
     },
   );
+  const conexoes: { connectionState: string; onconnectionstatechange: () => void }[] = [];
   vi.stubGlobal(
     'RTCPeerConnection',
     class {
+      connectionState = 'new';
+      onconnectionstatechange = () => {};
+      constructor() {
+        conexoes.push(this);
+      }
       close() {}
     },
   );
-  const { ligacao, responder, enviados } = servidor();
+  const rede = servidor();
+  const { ligacao, responder, enviados } = rede;
   const video = Object.assign(new EventTarget(), { srcObject: null }) as HTMLVideoElement;
   const espectador = createViewer({ ligacao, videoEl: video, setStatus() {}, getRtcConfig: async () => ({}) });
   const aberta = espectador.assistir('t1');
   responder({ ok: true, transmissao: { id: 't1' }, hostSocket: 'a' });
   await aberta;
+  return {
+    ...rede,
+    espectador,
+    pedidos: () => enviados.filter(([nome]) => nome === 'stream:assistir').length,
+    caminho(estado: RTCPeerConnectionState) {
+      const agora = conexoes.at(-1);
+      if (agora) agora.connectionState = estado;
+      agora?.onconnectionstatechange();
+    },
+  };
+}
+
+test('quem fica sem caminho até quem transmite pede a transmissão de novo, até a imagem voltar', async () => {
+  const { espectador, pedidos, caminho, cair, responder } = await assistir();
+  const passar = (segundos: number) => vi.advanceTimersByTimeAsync(segundos * 1000);
+  caminho('connected');
+  await passar(600);
+  // Quem transmite ainda procura outro caminho, e muitas vezes o acha.
+  for (const estado of ['disconnected', 'connecting', 'failed'] as const) {
+    caminho(estado);
+    await passar(14);
+  }
+  expect(pedidos()).toBe(1);
+  await passar(4);
+  expect(pedidos()).toBe(2);
+  await passar(90);
+  expect(pedidos()).toBe(4);
+  caminho('connected');
+  await passar(600);
+  expect(pedidos()).toBe(4);
+
+  // Numa queda desta página, quem pede é a volta dela, e a conexão que ela abre tem o prazo inteiro.
+  caminho('disconnected');
+  await passar(30);
+  cair();
+  espectador.caiu();
+  await passar(30);
+  expect(pedidos()).toBe(4);
+  const volta = espectador.voltar();
+  responder({ ok: true, transmissao: { id: 't1' }, hostSocket: 'a' });
+  expect(await volta).toBe(true);
+  await passar(40);
+  expect(pedidos()).toBe(5);
+  caminho('failed');
+  espectador.handleEncerrada();
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
+});
+
+test('quem assistia espera por quem transmite, mas não por uma recusa', async () => {
+  const { espectador, responder, pedidos } = await assistir();
   expect(await espectador.voltar()).toBe(true);
 
   espectador.caiu();
@@ -172,7 +231,7 @@ test('quem assistia espera por quem transmite, mas não por uma recusa', async (
     responder({ ok: false, erro });
     await vi.advanceTimersByTimeAsync(2000);
   }
-  expect(enviados.filter(([nome]) => nome === 'stream:assistir')).toHaveLength(4);
+  expect(pedidos()).toBe(4);
   responder({ ok: false, erro: 'Entre no canal de voz para assistir.' });
   expect(await volta).toBe(false);
 
