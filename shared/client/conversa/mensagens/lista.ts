@@ -436,8 +436,13 @@ export function controleChat(opcoes: OpcoesDaLista) {
     },
     irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
-    /** A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. */
-    lendoAcima: () => noPassado || rolagem.lendoAcima(),
+    /**
+     * A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. Enquanto ela se monta, o
+     * que está na tela ainda é de antes.
+     */
+    lendoAcima: () => noPassado || (!montando && rolagem.lendoAcima()),
+    /** A pessoa está no fim da conversa, e ele é esta mensagem. */
+    vendoAte: (ultima: number) => !montando && rolagem.noFim() && lista.at(-1)?.id === ultima,
     /** Depois de `ultima` falta um pedaço da conversa. Quem lê antes dele fica, e o botão leva às mais recentes. */
     pararEm(ultima: number): void {
       for (const { id } of lista.filter((m) => m.id > ultima)) remover(id);
