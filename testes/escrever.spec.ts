@@ -288,17 +288,17 @@ test('o que não foi volta à caixa só quando ninguém escreve nela, e nunca de
   await bia.waitForTimeout(1500);
   await expect(caixa(bia)).toHaveValue('');
 
-  // A mensagem que se respondia já não existe.
+  // A mensagem que se respondia já não existe. O que parece um comando e não é do bot também volta.
   servidor.gravar('DELETE FROM mensagens');
   await bia.locator('.msg').hover();
   await bia.getByTitle('Responder').click();
-  await recusar('concordo', () => caixa(bia).pressSequentially('e outra co'));
+  await recusar('/concordo', () => caixa(bia).pressSequentially('e outra co'));
   await caixa(bia).pressSequentially('isa');
   await expect(caixa(bia)).toHaveValue('e outra coisa');
   await caixa(bia).press('Enter');
-  await expect(caixa(bia)).toHaveValue('concordo');
+  await expect(caixa(bia)).toHaveValue('/concordo');
   await caixa(bia).press('Enter');
-  await expect.poll(() => conversa(bia)).toEqual(['oi', 'e outra coisa', 'concordo']);
+  await expect.poll(() => conversa(bia)).toEqual(['oi', 'e outra coisa', '/concordo']);
 });
 
 test('um arquivo escolhido para um canal que sumiu nisso não fica na caixa do seguinte', async ({ browser }) => {
