@@ -288,17 +288,71 @@ test('o que não foi volta à caixa só quando ninguém escreve nela, e nunca de
   await bia.waitForTimeout(1500);
   await expect(caixa(bia)).toHaveValue('');
 
-  // A mensagem que se respondia já não existe.
+  // A mensagem que se respondia já não existe. O que parece um comando e não é do bot também volta.
   servidor.gravar('DELETE FROM mensagens');
   await bia.locator('.msg').hover();
   await bia.getByTitle('Responder').click();
-  await recusar('concordo', () => caixa(bia).pressSequentially('e outra co'));
+  await recusar('/concordo', () => caixa(bia).pressSequentially('e outra co'));
   await caixa(bia).pressSequentially('isa');
   await expect(caixa(bia)).toHaveValue('e outra coisa');
   await caixa(bia).press('Enter');
-  await expect(caixa(bia)).toHaveValue('concordo');
+  await expect(caixa(bia)).toHaveValue('/concordo');
   await caixa(bia).press('Enter');
-  await expect.poll(() => conversa(bia)).toEqual(['oi', 'e outra coisa', 'concordo']);
+  await expect.poll(() => conversa(bia)).toEqual(['oi', 'e outra coisa', '/concordo']);
+});
+
+test('um arquivo escolhido para um canal que sumiu nisso não fica na caixa do seguinte', async ({ browser }) => {
+  const { ana, bia, salaId, diretoria } = await duasPessoas(browser);
+  const pedirArquivo = async () => {
+    const escolhendo = bia.waitForEvent('filechooser');
+    await bia.getByRole('button', { name: /^Mais:/ }).click();
+    await bia.getByRole('menuitem', { name: 'Enviar arquivo' }).click();
+    return escolhendo;
+  };
+  const arquivo = { name: 'salarios.xlsx', mimeType: 'application/zip', buffer: Buffer.from('oi') };
+  await abrirCanal(bia, 'diretoria');
+  const janela = await pedirArquivo();
+  await pedirComo(ana, 'DELETE', `/canais/${diretoria.id}`);
+  await expect(aviso(bia)).toHaveText('#diretoria foi excluído.');
+  await janela.setFiles(arquivo);
+  await expect(aviso(bia)).toContainText('não está mais aberta');
+  await expect(pendente(bia)).toHaveCount(0);
+
+  await (await pedirArquivo()).setFiles(arquivo);
+  await expect(pendente(bia)).toContainText('pronto');
+  await bia.getByRole('button', { name: 'Remover' }).click();
+
+  // Nem na caixa de um em que a pessoa já não escreve.
+  const outra = await pedirArquivo();
+  const { canais } = await pedirComo<{ canais: { id: string }[] }>(ana, 'GET', `/salas/${salaId}`);
+  await pedirComo(ana, 'PATCH', `/canais/${canais[0]?.id}`, { permissoes: { escritaRestrita: true } });
+  await expect(caixa(bia)).toBeDisabled();
+  await outra.setFiles(arquivo);
+  await expect(aviso(bia)).toContainText('Só alguns cargos');
+  await expect(pendente(bia)).toHaveCount(0);
+});
+
+test('o que começa com "/" e não é do bot volta com o arquivo, também a quem já escreve outra coisa', async ({
+  browser,
+}) => {
+  const { ana, bia } = await duasPessoas(browser);
+  const linha = await abrirLinha(servidor.porta);
+  await bia.goto(`http://127.0.0.1:${linha.porta}/app${new URL(ana.url()).search}`);
+  await anexar(bia, 'ata.zip');
+  await expect(pendente(bia)).toContainText('pronto');
+  linha.emudecer();
+  await escrever(bia, '/ata de hoje');
+  await caixa(bia).pressSequentially('e a de on');
+  linha.cortar();
+  await expect(aviso(bia)).toBeHidden();
+  await expect(bia.locator('#conexao')).toHaveText('online', { timeout: 20_000 });
+  await bia.waitForTimeout(1500);
+  await caixa(bia).pressSequentially('tem');
+  await caixa(bia).press('Enter');
+  await expect(caixa(bia)).toHaveValue('/ata de hoje');
+  await expect(pendente(bia)).toContainText('ata.zip');
+  expect(await conversa(ana)).toEqual(['e a de ontem']);
+  await linha.fechar();
 });
 
 test('uma enquete é do canal em que foi pedida, e não da sala em que a pessoa está agora', async ({ browser }) => {

@@ -86,6 +86,79 @@ test('o que há por ler fica até a pessoa chegar ao fim da conversa', async ({ 
   }
 });
 
+/** Abre uma sala numa linha lenta: o servidor só é ouvido depois de `durante`, e as páginas antigas vêm por último. */
+async function abrirDevagar(page: Page, sala: RegExp, durante: () => Promise<unknown>): Promise<void> {
+  const parados: (() => Promise<void>)[] = [];
+  let lenta = true;
+  await page.route('**/api/salas/**', (rota) => {
+    const continuar = () => rota.continue();
+    return lenta ? void parados.push(continuar) : continuar();
+  });
+  await naTrilha(page, sala).click();
+  await durante();
+  lenta = false;
+  for (const soltar of parados.reverse()) {
+    await soltar();
+    await page.waitForTimeout(300);
+  }
+  await page.unroute('**/api/salas/**');
+}
+
+test('quem já rolou quando a resposta chega fica onde está, e não perde nada', async ({ browser }) => {
+  const { ana, bia, salaId } = await amigas(browser);
+  const [novas, descer] = [bia.getByText('Novas mensagens'), bia.getByRole('button', { name: /^↓/ })];
+  const rolar = async (y: number) => {
+    await bia.locator('#chat').hover();
+    await bia.mouse.wheel(0, y);
+    await expect(descer).toBeVisible();
+  };
+  await ana.goto(`${servidor.url}/app?sala=${salaId}`);
+  await escrever(ana, 'a primeira');
+  await naTrilha(bia, /Estudos/).click();
+  await expect(bia).toHaveTitle('Quorbel');
+  await naTrilha(bia, 'Início').click();
+  /** Uma olhada guarda a conversa com o que ainda não se leu. */
+  const olharDepoisDe = async (quantas: number) => {
+    for (let n = 1; n <= quantas; n++) await escrever(ana, `mensagem ${n}.`);
+    await naTrilha(bia, /Estudos/).click();
+    await expect(novas).toBeInViewport();
+    await naTrilha(bia, 'Início').click();
+  };
+
+  // O que se guardou não chega até a primeira por ler, e a conversa ainda se monta quando a resposta vem.
+  await olharDepoisDe(60);
+  await escrever(ana, 'a mais nova');
+  await abrirDevagar(bia, /Estudos/, () => rolar(-100));
+  await descer.click();
+  await expect(bia.getByText('a mais nova')).toBeInViewport();
+  await expect(bia).toHaveTitle('Quorbel');
+  await naTrilha(bia, 'Início').click();
+
+  // Quem já desceu até o fim não volta à barra de novas.
+  await olharDepoisDe(40);
+  await abrirDevagar(bia, /Estudos/, () => descer.click());
+  await expect(bia.getByText('mensagem 40.').last()).toBeInViewport();
+  await expect(bia).toHaveTitle('Quorbel');
+  await naTrilha(bia, 'Início').click();
+
+  // Quem subiu só lê o que chega quando desce até ele.
+  await abrirDevagar(bia, /Estudos/, () => rolar(-600));
+  await escrever(ana, 'e agora?');
+  await expect(bia).toHaveTitle('(1) Quorbel');
+  await descer.click();
+  await expect(bia).toHaveTitle('Quorbel');
+  await naTrilha(bia, 'Início').click();
+
+  // Nisso o canal se fechou para ela, e o que toma o lugar dele não mostra o que se dizia ali.
+  const { canais } = await pedirComo<{ canais: { id: string }[] }>(ana, 'GET', `/salas/${salaId}`);
+  await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'provas', tipo: 'texto' });
+  await noCanal(ana, /^provas/).click();
+  await escrever(ana, 'a prova é na sexta');
+  await pedirComo(ana, 'PATCH', `/canais/${canais[0]?.id}`, { permissoes: { acessoRestrito: true } });
+  await abrirDevagar(bia, /Estudos/, () => rolar(-600));
+  await expect(bia.locator('.msg-texto')).toHaveText(['a prova é na sexta']);
+});
+
 test('ir até uma mensagem achada não lê nada, e uma apagada não deixa marca', async ({ browser }) => {
   const { ana, bia, salaId } = await amigas(browser);
   await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome: 'provas', tipo: 'texto' });

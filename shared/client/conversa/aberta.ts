@@ -124,14 +124,16 @@ export function criarConversaAberta(
   /** A resposta do servidor para a sala que já estava na tela. O canal em que a pessoa está continua aberto. */
   function atualizarSala(detalhe: CascaDaSala, trecho: TrechoDaConversa): void {
     const aberto = pagina.canalAberto();
-    if (daParaEntrar(detalhe.canais, estado.canalAtual)) mudar({ detalhe });
+    const continua = daParaEntrar(detalhe.canais, estado.canalAtual);
+    if (continua) mudar({ detalhe });
     else {
       canal.deixar();
       canal.abrir(detalhe.canalPadrao, { detalhe });
       if (aberto) avisarPerda(aberto, detalhe.canais);
     }
     escritas.herdar();
-    if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: true });
+    // O que está na tela só se compara com o mesmo canal: quem o lia acima do fim ficaria nele, com o nome do outro.
+    if (estado.canalAtual === detalhe.canalPadrao) canal.mostrar(trecho, { comparar: continua });
   }
 
   /** Os canais, as pessoas e os direitos que mudaram sem que esta página soubesse. */

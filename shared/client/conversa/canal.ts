@@ -53,11 +53,13 @@ export function criarCanalAberto(
 
   /** `guardado` é o que já se tinha visto do canal; a resposta do servidor ainda vem. */
   function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false, guardado = false } = {}): void {
-    if (comparar && lista.lendoAcima()) {
+    const ultima = mensagens.at(-1)?.id ?? 0;
+    // Quem já está no fim, e não há nada depois dele, não volta à barra de novas.
+    if (comparar && (lista.lendoAcima() || lista.vendoAte(ultima))) {
       juntar({ mensagens, lidaAte });
+      lista.confirmar();
       return;
     }
-    const ultima = mensagens.at(-1)?.id ?? 0;
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
     if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
     else lista.confirmar();

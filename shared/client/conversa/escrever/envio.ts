@@ -5,7 +5,7 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { enviarNaSala } from '../enviar-na-sala.ts';
 import type { Escrita, Escritas } from './escritas.ts';
 import type { Modo } from './resposta-ou-edicao.ts';
-import { pareceComando } from './sugestoes.ts';
+import { ehComando, pareceComando } from './sugestoes.ts';
 
 interface Enviada {
   salaId: string;
@@ -86,7 +86,8 @@ export function criarEnvio(nucleo: Nucleo, { formulario, escritas, salaPronta, u
     const sumiu = resposta.erro === ANEXO_SUMIU;
     if (sumiu) anexo?.subir();
     aviso(sumiu ? 'O arquivo esperou demais e está subindo de novo.' : resposta.erro || 'Não consegui enviar.', true);
-    escritas.devolver({ salaId, canalId }, escrita);
+    // Com um arquivo não é um comando, e sem linha o bot nem soube dele.
+    escritas.devolver({ salaId, canalId }, { ...escrita, doBot: ehComando(texto) && !anexo && ligacao.conectada() });
   }
 
   return {

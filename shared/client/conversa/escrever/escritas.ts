@@ -3,7 +3,6 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 import { escreveuHaMs } from '../../ui/index.ts';
 import { daParaEntrar } from '../canal.ts';
 import type { Compositor, Modo } from './resposta-ou-edicao.ts';
-import { pareceComando } from './sugestoes.ts';
 
 /** Quem acaba de mandar uma mensagem já começa a outra: antes disto a caixa vazia ainda é dela. */
 const PAUSA_MS = 1000;
@@ -16,6 +15,8 @@ export interface Escrita {
   anexo: Pendente | null;
   /** O canal para o qual se escrevia, quando ele sumiu. */
   de?: string;
+  /** Um comando que o bot recusou. */
+  doBot?: boolean;
 }
 
 /** Um canal, ou uma sala que ainda vem, com o que espera pela caixa nele, do primeiro ao último. */
@@ -137,8 +138,8 @@ export function criarEscritas(
     if (!deste?.fila.length) return;
     relogio = window.setTimeout(entregar, OLHAR_MS);
     if (!vazia(daCaixa())) {
-      // Um comando que o bot recusou não interessa a quem já escreve outra coisa.
-      deste.fila = deste.fila.filter(({ texto }) => !pareceComando(texto));
+      // Um comando recusado não interessa a quem já escreve outra coisa.
+      deste.fila = deste.fila.filter(({ doBot }) => !doBot);
       return;
     }
     if (escreveuHaMs() < PAUSA_MS) return;

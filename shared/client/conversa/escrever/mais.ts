@@ -1,20 +1,33 @@
-import type { AnexoPendente } from '../../anexos/pendente.ts';
 import { botao } from '../../botoes.ts';
 import { el } from '../../dom.ts';
 import type { Nucleo } from '../../nucleo/nucleo.ts';
 
 /** O "+" ao lado da caixa: o que mais cabe numa conversa, além de texto. */
-export function criarMais(nucleo: Nucleo, anexo: AnexoPendente, abrirCanal: (canalId: string) => unknown) {
-  const { pagina, menu, trazer } = nucleo;
+export function criarMais(
+  nucleo: Nucleo,
+  { receber, abrirCanal }: { receber: (arquivos: File[]) => unknown; abrirCanal: (canalId: string) => unknown },
+) {
+  const { pagina, menu, trazer, aviso } = nucleo;
+  /**
+   * O canal para o qual se escolhe: atrás da janela de arquivos ele pode sumir, e outro tomar o lugar dele. Nenhum
+   * enquanto uma sala vem: como o que se escreve, é do que abrir nela.
+   */
+  let para: string | null = null;
   const escolher = el('input', {
     type: 'file',
     multiple: true,
     hidden: true,
+    onclick() {
+      para = pagina.canalAtual();
+    },
     onchange() {
       const arquivos = [...(escolher.files ?? [])];
+      const outro = para !== null && para !== pagina.canalAtual();
+      para = null;
       // O mesmo arquivo pode ser escolhido de novo.
       escolher.value = '';
-      anexo.receber(arquivos);
+      if (outro) aviso('A conversa para a qual você escolhia o arquivo não está mais aberta.', true);
+      else receber(arquivos);
     },
   });
   const dica = 'Mais: enviar arquivo, criar tópico, criar enquete';

@@ -21,6 +21,9 @@ type Comando = (typeof COMANDOS_BOT)[number];
 
 /** Um comando não vira mensagem. Quem sabe quais existem é o servidor. */
 export const pareceComando = (texto: string): boolean => /^\/\S/.test(texto);
+/** Um comando com certeza: os outros nomes por que o bot atende, só o servidor conhece. */
+export const ehComando = (texto: string): boolean =>
+  COMANDOS_BOT.some(({ nome }) => texto.toLowerCase().split(/\s/)[0] === `/${nome}`);
 
 /** O id da linha escolhida: o foco fica na caixa, e é por ele que um leitor de tela sabe qual é. */
 const ESCOLHIDO = 'comando-escolhido';

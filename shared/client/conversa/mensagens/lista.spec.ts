@@ -107,6 +107,40 @@ test('quem lê o fim acompanha a conversa; quem lê o passado fica onde está e 
   await expect.poll(() => noFim(page)).toBe(true);
 });
 
+test('quem vê tudo o que há de novo continua a vê-lo numa tela que encolhe, e acompanha o que chega', async ({
+  page,
+}) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const encolher = {
+    'o teclado de um telefone': () => page.setViewportSize({ width: 390, height: 300 }),
+    'uma tela aberta no palco': () => page.evaluate("chat.style.height = '300px'"),
+  };
+  for (const novas of [1, 8, 12]) {
+    for (const [nome, mudar] of Object.entries(encolher)) {
+      await page.setViewportSize({ width: 390, height: 800 });
+      await abrirCanal(page, 100, 100 - novas);
+      await page.evaluate("chat.style.height = '75vh'");
+      await expect.poll(() => noFim(page)).toBe(true);
+      await mudar();
+      await page.waitForTimeout(100);
+      expect(await noFim(page), `${novas} novas, ${nome}`).toBe(true);
+      await page.evaluate('lista.adicionar(mensagem(101))');
+      expect(await noFim(page), `${novas} novas, ${nome}`).toBe(true);
+      expect(await page.evaluate('lidas.at(-1)')).toBe(101);
+    }
+  }
+
+  // O cartão de um link que chega depois desce com a conversa, mas não leva embora a primeira nova.
+  for (const altura of [600, 400]) {
+    await abrirCanal(page, 100, 97);
+    await page.evaluate(`chat.style.height = '${altura}px'`);
+    await page.waitForTimeout(100);
+    await page.evaluate('lista.crescer(() => { chat.querySelector(\'[data-msg-id="99"]\').style.height = "700px" })');
+    await page.waitForTimeout(100);
+    await expect(page.getByText('mensagem 98', { exact: true }), `${altura}px`).toBeInViewport({ ratio: 1 });
+  }
+});
+
 test('quem fica no fim de uma conversa longa não a carrega inteira, e o que saiu volta sem buracos', async ({
   page,
 }) => {

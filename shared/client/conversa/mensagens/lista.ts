@@ -1,6 +1,6 @@
 import type { Mensagem } from '../../../protocolo/registros.ts';
 import { MENSAGENS_POR_CANAL } from '../../cache-salas.ts';
-import { el, naFrente } from '../../dom.ts';
+import { aoSoltar, el, naFrente } from '../../dom.ts';
 import { insistir } from '../../nucleo/insistir.ts';
 import { entrar } from '../../ui/index.ts';
 import { ligarApontada } from './apontada.ts';
@@ -313,19 +313,13 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   const mudadas = new Set<number>();
 
-  /**
-   * Cem votos num instante são um desenho só. A mensagem em que se aperta algo espera: um botão trocado entre apertar
-   * e soltar não recebe o clique.
-   */
+  /** Cem votos num instante são um desenho só. */
   function redesenharMudadas(): void {
-    const livres = [...mudadas].filter((id) => !elementoDe(id)?.matches(':active'));
-    for (const id of livres) mudadas.delete(id);
-    if (livres.length > 0) {
-      rolagem.mudar(() => {
-        for (const id of livres) redesenhar(lista.findIndex((m) => m.id === id));
-      });
-    }
-    if (mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
+    const ids = [...mudadas];
+    mudadas.clear();
+    rolagem.mudar(() => {
+      for (const id of ids) redesenhar(lista.findIndex((m) => m.id === id));
+    });
   }
 
   function aplicar(mudanca: Mudanca): void {
@@ -333,7 +327,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     lista = mudanca(antes);
     const esperando = mudadas.size > 0;
     for (const [posicao, { id }] of lista.entries()) if (lista[posicao] !== antes[posicao]) mudadas.add(id);
-    if (!esperando && mudadas.size > 0) requestAnimationFrame(redesenharMudadas);
+    if (!esperando && mudadas.size > 0) requestAnimationFrame(() => aoSoltar(chat, redesenharMudadas));
   }
 
   function adicionar(m: Mensagem, { minha = false } = {}): void {
@@ -396,6 +390,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
     return true;
   }
 
+  // Desde já: a primeira mudança pode chegar com um botão apertado.
+  aoSoltar(chat, () => {});
   // Um clique num botão da conversa não tira o foco de quem está escrevendo.
   chat.addEventListener('mousedown', (evento) => {
     if (evento.target instanceof Element && evento.target.closest('button')) evento.preventDefault();
@@ -436,8 +432,13 @@ export function controleChat(opcoes: OpcoesDaLista) {
     },
     irAoFim: aoPedirParaDescer,
     noPassado: () => noPassado,
-    /** A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. */
-    lendoAcima: () => noPassado || rolagem.lendoAcima(),
+    /**
+     * A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. Enquanto ela se monta, o
+     * que está na tela ainda é de antes.
+     */
+    lendoAcima: () => noPassado || (!montando && rolagem.lendoAcima()),
+    /** A pessoa está no fim da conversa, e ele é esta mensagem. */
+    vendoAte: (ultima: number) => !montando && rolagem.noFim() && lista.at(-1)?.id === ultima,
     /** Depois de `ultima` falta um pedaço da conversa. Quem lê antes dele fica, e o botão leva às mais recentes. */
     pararEm(ultima: number): void {
       for (const { id } of lista.filter((m) => m.id > ultima)) remover(id);

@@ -77,4 +77,14 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
   await page.mouse.up();
   expect(await page.evaluate('votos')).toEqual([1]);
   await expect(page.locator('.enquete-rodape')).toContainText('1 voto');
+
+  // Vale o ponteiro: nem todo navegador diz `:active` de um botão que não leva o foco.
+  await page.evaluate(
+    "document.querySelector('.enquete button').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))",
+  );
+  await page.evaluate("lista.atualizar({ ...lista.mensagem(2), enquete: enquete(['caio', 'duda']) })");
+  await page.waitForTimeout(100);
+  await expect(page.locator('.enquete-rodape')).toContainText('1 voto');
+  await page.evaluate("window.dispatchEvent(new Event('pointerup'))");
+  await expect(page.locator('.enquete-rodape')).toContainText('2 votos');
 });

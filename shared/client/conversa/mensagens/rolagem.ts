@@ -43,18 +43,18 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
 
   const elementoDe = (id: string) => chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
   const yDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top - chat.getBoundingClientRect().top;
+  const fim = () => Math.max(chat.scrollHeight - chat.clientHeight, 0);
   const ateOFim = () => Math.max(chat.scrollHeight - chat.scrollTop - chat.clientHeight, 0);
   const pertoDoFim = () => ateOFim() < FOLGA;
 
   /** Onde a rolagem tem de estar para o lugar se ver. */
   function certo(): number {
-    const fim = Math.max(chat.scrollHeight - chat.clientHeight, 0);
-    if (!ancora) return Math.max(fim - falta, 0);
+    if (!ancora) return Math.max(fim() - falta, 0);
     const elemento = elementoDe(ancora.id);
     if (!elemento) return chat.scrollTop;
     // Numa tela que encolheu, ela ficaria de fora.
     const y = ancora.y < chat.clientHeight ? ancora.y : chat.clientHeight / 2;
-    return Math.min(Math.max(chat.scrollTop + yDe(elemento) - y, 0), fim);
+    return Math.min(Math.max(chat.scrollTop + yDe(elemento) - y, 0), fim());
   }
 
   function assentar(mexeu = false): void {
@@ -91,6 +91,8 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   /** Põe de novo na tela o lugar em que se está. */
   function acertar(): void {
     if (chat.clientHeight === 0) return;
+    // Quem abriu a conversa e já a via até o fim continua a vê-lo quando o teclado, ou o palco, encolhe a tela.
+    if (noFim && !escolhido && chat.clientHeight !== altura && fim() - certo() >= 1) ancora = null;
     if (viagem !== 0) viajar();
     else {
       rolar();
