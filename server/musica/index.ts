@@ -19,9 +19,7 @@ import type { Youtube } from './youtube.ts';
 
 const VIGIA_MS = 15_000;
 /** Onde o bot não escreve, estes comandos ficariam sem resposta. Os outros se ouvem. */
-const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue', 'loop', 'shuffle', 'remove', 'clear']);
-const soSeLe = ({ nome, args }: ComandoLido): boolean =>
-  FALAM.has(nome) || (nome === 'play' && args !== '') || (nome === 'volume' && args === '');
+const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue', 'volume', 'loop', 'shuffle', 'remove', 'clear']);
 const SEM_ESCREVER = 'Não posso escrever neste canal. Para eu responder aqui, me dê um cargo que possa.';
 
 export { FORA_DA_VOZ, PROBLEMA } from './sessoes.ts';
@@ -103,7 +101,7 @@ export class Musica {
     if (this.sessoes.fechadas) return falha(PROBLEMA);
     const sessao = this.sessoes.da(salaId);
     const escreve = this.salas.mensagens.ondeEscrever(salaId, bot.ID, canalId).ok;
-    if (!escreve && soSeLe(lido)) return falha(SEM_ESCREVER);
+    if (!escreve && (FALAM.has(lido.nome) || (lido.nome === 'play' && lido.args))) return falha(SEM_ESCREVER);
     if (sessao && canalId && escreve) sessao.canalTexto = canalId;
     return this.atender(lido, { usuario, salaId, canalId });
   }
