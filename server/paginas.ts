@@ -87,6 +87,8 @@ export function criarPaginas(config: Configuracao, servicos: { log: Log; prazosV
   }
   rotas.use(criarPecas(config, servicos));
   rotas.use((req, _res, seguir) => (naoSaiCru(req.path) ? seguir('router') : seguir()));
-  rotas.use(express.static(PUBLICO, { index: false, redirect: false, maxAge: '1d' }));
+  // Aqui estão os instaladores: um proxy guardaria no disco cada um que alguém pede e não lê.
+  const setHeaders = (res: Response) => res.setHeader('X-Accel-Buffering', 'no');
+  rotas.use(express.static(PUBLICO, { index: false, redirect: false, maxAge: '1d', setHeaders }));
   return { rotas, enviar };
 }

@@ -143,8 +143,18 @@ test('as chaves sobrevivem a um reinício, e só se trocam quando não há mesmo
   expect(porEnquanto.push.ativo).toBe(true);
   expect(porEnquanto.log).toEqual([expect.stringContaining('não consegui ler')]);
   expect(statSync(ilegivel).isDirectory()).toBe(true);
+});
 
-  const { push, log } = abrirPush({ contato: '' });
-  expect([push.ativo, push.chavePublica()]).toEqual([false, '']);
-  expect(log).toHaveLength(1);
+test('sem o que ele pede o push fica desligado, e o log diz o que falta', () => {
+  writeFileSync(join(pasta, 'vapid.json'), '{"publicKey":"a","privateKey":"b"}');
+  const casos = [
+    [{ contato: '' }, /PUBLIC_URL em https .* PUSH_CONTATO/],
+    [{ contato: 'http://site.test' }, /PUBLIC_URL em https .* PUSH_CONTATO/],
+    [{ pasta }, /chaves VAPID inválidas/],
+  ] as const;
+  for (const [opcoes, falta] of casos) {
+    const { push, log } = abrirPush(opcoes);
+    expect([push.ativo, push.chavePublica()]).toEqual([false, '']);
+    expect(log).toEqual([expect.stringMatching(falta)]);
+  }
 });

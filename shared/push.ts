@@ -106,11 +106,16 @@ export class Push {
   }
 
   private conferidas(chaves: VapidKeys): VapidKeys | null {
+    const { contato, log } = this.opcoes;
+    if (!URL.canParse(contato) || !['https:', 'mailto:'].includes(new URL(contato).protocol)) {
+      log('warn', 'push desligado: ele pede PUBLIC_URL em https ou, sem PUBLIC_URL, PUSH_CONTATO');
+      return null;
+    }
     try {
-      getVapidHeaders('https://a.test', this.opcoes.contato, chaves.publicKey, chaves.privateKey, 'aes128gcm');
+      getVapidHeaders('https://a.test', contato, chaves.publicKey, chaves.privateKey, 'aes128gcm');
       return chaves;
     } catch (erro) {
-      this.opcoes.log('warn', 'push desligado: chaves VAPID inválidas', { erro: mensagemDe(erro) });
+      log('warn', 'push desligado: chaves VAPID inválidas', { erro: mensagemDe(erro) });
       return null;
     }
   }

@@ -33,6 +33,8 @@ export function entregar(
     'Content-Type': tipo,
     'Content-Security-Policy': "default-src 'none'; sandbox",
     'Cache-Control': paraSempre ? UM_ANO : conferir ? SEMPRE_CONFERIDO : CINCO_MINUTOS,
+    // Um proxy guardaria no disco dele, que costuma ser o nosso, tudo o que alguém pede e não lê.
+    'X-Accel-Buffering': 'no',
     ...(disposicao && { 'Content-Disposition': disposicao }),
   };
   for (const [nome, valor] of Object.entries(cabecalhos)) res.setHeader(nome, valor);

@@ -44,6 +44,8 @@ async function* emPedacos(documento: Registro, recuo = ''): AsyncGenerator<strin
  */
 export async function enviarJson(res: Response, documento: Record<string, unknown>): Promise<void> {
   res.type('application/json');
+  // Um proxy o guardaria inteiro no disco, à espera de quem não lê.
+  res.setHeader('X-Accel-Buffering', 'no');
   try {
     await pipeline(Readable.from(emPedacos(documento)), res);
   } catch (erro) {

@@ -19,7 +19,7 @@ import type { Youtube } from './youtube.ts';
 
 const VIGIA_MS = 15_000;
 /** Onde o bot não escreve, estes comandos ficariam sem resposta. Os outros se ouvem. */
-const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue']);
+const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue', 'volume', 'loop', 'shuffle', 'remove', 'clear']);
 const SEM_ESCREVER = 'Não posso escrever neste canal. Para eu responder aqui, me dê um cargo que possa.';
 
 export { FORA_DA_VOZ, PROBLEMA } from './sessoes.ts';

@@ -1,7 +1,8 @@
-import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
-import { request } from 'node:http';
-import { join } from 'node:path';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { get, request } from 'node:http';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { COTA_CHEIA, LIMITES } from '../../shared/anexos/index.ts';
 import * as bot from '../../shared/bot-musica.ts';
@@ -11,6 +12,7 @@ import { png } from '../../testes/fotos.ts';
 import { subirProxy, temNginx } from '../../testes/proxy.ts';
 import { PARTE_MAX } from '../arquivos/receber.ts';
 import { garantirFotoDoBot } from '../musica/foto.ts';
+import { RAIZ } from '../raiz.ts';
 
 let api: Awaited<ReturnType<typeof subirApi>>;
 let dona: ReturnType<typeof api.pessoa>;
@@ -149,6 +151,38 @@ test.skipIf(!temNginx())(
     await proxy.parar();
   },
 );
+
+test.skipIf(!temNginx())('o que alguém pede e não lê não espera no disco do proxy (pede nginx)', async () => {
+  const proxy = await subirProxy(api.porta);
+  onTestFinished(() => proxy.parar());
+  const publicados = join(RAIZ, 'public', 'updates');
+  const instalador = join(publicados, `${randomUUID()}.exe`);
+  const nova = mkdirSync(publicados, { recursive: true });
+  onTestFinished(() => rmSync(nova ?? instalador, { recursive: true }));
+  writeFileSync(instalador, '');
+  const { corpo } = await dona.pedir('POST', anexosDaSala, Buffer.from('oi'));
+  const anexo = api.anexos.buscar((corpo.anexo as { id: string }).id);
+  if (!anexo) throw new Error(corpo.erro);
+  // Muito mais do que cabe na memória das conexões.
+  for (const arquivo of [instalador, api.anexos.caminho(anexo)]) truncateSync(arquivo, 100_000_000);
+
+  const headers = { authorization: `Bearer ${dona.token}` };
+  for (const caminho of [`/updates/${basename(instalador)}`, `/api/anexos/${anexo.id}`]) {
+    const atendido = once(api.server, 'request');
+    const semLer = get(proxy.url + caminho, { headers });
+    const [, resposta] = await atendido;
+    await once(semLer, 'response');
+    let enviados = -1;
+    const andou = () => {
+      const antes = enviados;
+      enviados = resposta.socket?.bytesWritten ?? 0;
+      return enviados - antes;
+    };
+    await expect.poll(andou, { interval: 300, timeout: 10_000 }).toBe(0);
+    expect(resposta.writableFinished, caminho).toBe(false);
+    semLer.destroy();
+  }
+});
 
 test('acima da cota o envio é recusado com a resposta lida, e não deixa nada para trás', async () => {
   api.db.prepare('UPDATE anexos SET tamanho = 0').run();

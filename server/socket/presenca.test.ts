@@ -55,7 +55,7 @@ async function abrirSala(quem: Cliente, salaId: string) {
       const ouvidos = (await quem.ouviu()).filter(([nome]) => DE_PRESENCA.has(nome));
       for (const [nome, dados] of ouvidos) {
         if (nome === 'sala:membros-mudaram') {
-          for (const { id, status } of dados.membros) presencas = { ...presencas, [id]: status };
+          for (const { id, status } of dados.membros) presencas = { ...presencas, [id]: presencas[id] ?? status };
         } else if (nome === 'sala:presenca') presencas = dados.presencas;
         else if (nome === 'amigos:presenca' && dados.usuarioId in presencas) {
           presencas = { ...presencas, [dados.usuarioId]: dados.status };

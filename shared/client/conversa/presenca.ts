@@ -42,11 +42,12 @@ export function ligarPresenca({ pagina, ligacao }: Nucleo) {
       return { transmissoes };
     }),
   );
-  // Quem acaba de virar membro vem com o status: dos que ainda não conhece, a página não ouve o resto.
+  // Quem acaba de virar membro vem com o status: dos que ainda não conhece, a página não ouve o resto. Dos outros ela já
+  // sabe, e o servidor que conta a mudança pode não ser o deles.
   ligacao.ouvir('sala:membros-mudaram', ({ salaId, membros, sairam }) =>
     mudou(salaId, ({ presencas }) => {
       const ficam = Object.entries(presencas).filter(([id]) => !sairam.includes(id));
-      return { presencas: Object.fromEntries([...ficam, ...membros.map(({ id, status }) => [id, status])]) };
+      return { presencas: Object.fromEntries([...membros.map(({ id, status }) => [id, status]), ...ficam]) };
     }),
   );
   // O aviso é de uma pessoa, e não de uma sala: vale na que está na tela e na que ainda vem.
