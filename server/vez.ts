@@ -9,15 +9,25 @@ import { tokenDaRequisicao } from './sessao.ts';
 /** Navegadores e proxies esperam a resposta antes de pedir outra coisa, e num pedaço só caberiam milhares de pedidos. */
 const POR_CONEXAO_MAX = 10;
 
-interface Opcoes {
+export interface OpcoesDaVez {
   contas: Contas;
   config: Configuracao;
   turnos: Turnos;
 }
 
+/** Quem entrou é uma pessoa só, por mais aparelhos que tenha. */
+function deQuem(req: IncomingMessage, { contas, config }: OpcoesDaVez): [quem: string, semConta: boolean] {
+  const conta = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
+  return [conta ?? donoDoPedido(req, config), !conta];
+}
+
+/** Acaba quando chega a vez de quem fez o pedido. */
+export const vezDoPedido = (req: IncomingMessage, opcoes: OpcoesDaVez): Promise<void> =>
+  opcoes.turnos.vez(...deQuem(req, opcoes));
+
 /** Cada pedido HTTP passa a esperar a vez de quem o fez, antes de qualquer um que já atenda neste servidor. */
-export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes): void {
-  server.on('connection', turnos.aoChegar);
+export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
+  server.on('connection', opcoes.turnos.aoChegar);
   const atendem = server.listeners('request');
   server.removeAllListeners('request');
   const semResposta = new WeakMap<Socket, number>();
@@ -35,10 +45,7 @@ export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes
       socket.destroy();
       return;
     }
-    // Quem entrou é uma pessoa só, por mais aparelhos que tenha.
-    const conta = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
-    const quem = conta ?? donoDoPedido(req, config);
-    await turnos.vez(quem, !conta);
+    await vezDoPedido(req, opcoes);
     // Quem foi embora levou o corpo do pedido.
     if (socket.destroyed) return;
     for (const atender of atendem) atender.call(server, req, res);
