@@ -33,6 +33,21 @@ const pedir = async (caminho: string, opcoes?: RequestInit) => {
   return { status: resposta.status, headers: resposta.headers, texto: await resposta.text() };
 };
 
+async function cadastrar(usuario: string): Promise<{ token: string }> {
+  const email = `${usuario}@x.test`;
+  const conta = {
+    usuario,
+    email,
+    senha: 'segredo bom',
+    nomeCompleto: 'Ana Lima',
+    nascimento: '1990-01-01',
+    aceite: true,
+  };
+  const headers = { 'content-type': 'application/json' };
+  const cadastro = await pedir('/api/auth/cadastrar', { method: 'POST', headers, body: JSON.stringify(conta) });
+  return JSON.parse(cadastro.texto);
+}
+
 test('uma página respondida em qualquer profundidade encontra os seus arquivos', async () => {
   const casos: [string, number, string | undefined][] = [
     ['/', 200, undefined],
@@ -155,19 +170,7 @@ test('a lista ICE e o tempo real são de quem é daqui, ou traz o próprio token
   expect([(await ice()).status, (await ice(NOSSA)).status]).toEqual([200, 200]);
   expect(await ice(FORA)).toMatchObject({ status: 403, texto: '{"erro":"origem não permitida"}' });
 
-  const cadastro = await pedir('/api/auth/cadastrar', {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({
-      usuario: 'Ana',
-      email: 'ana@x.test',
-      senha: 'segredo bom',
-      nomeCompleto: 'Ana Lima',
-      nascimento: '1990-01-01',
-      aceite: true,
-    }),
-  });
-  const { token } = JSON.parse(cadastro.texto);
+  const { token } = await cadastrar('Ana');
   const cookie = `quorbel_sessao=${token}`;
   const casos = [
     [{ cookie }, {}, 'entrou'],
@@ -196,4 +199,15 @@ test('a lista ICE e o tempo real são de quem é daqui, ou traz o próprio token
     [NOSSA, 'true'],
     [FORA, null],
   ]);
+});
+
+test('quem entrou passa na frente de uma enxurrada de endereços que não existem', async () => {
+  const { token } = await cadastrar('Bia');
+  let respondidos = 0;
+  const enxurrada = Array.from({ length: 400 }, (_, n) => pedir(`/nada-${n}`).then(() => respondidos++));
+  let atendida = 0;
+  for (; respondidos < 300; atendida++) await pedir('/api/auth/eu', { headers: { authorization: `Bearer ${token}` } });
+  // Atrás das páginas dos outros, caberiam umas vinte vezes.
+  expect(atendida).toBeGreaterThan(30);
+  await Promise.all(enxurrada);
 });

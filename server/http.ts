@@ -1,6 +1,6 @@
 import compression from 'compression';
 import type { ErrorRequestHandler, Express, Request, Response, Router } from 'express';
-import { type Configuracao, isAllowedOrigin } from '../shared/config.ts';
+import { isAllowedOrigin } from '../shared/config.ts';
 import type { Banco } from '../shared/db/banco.ts';
 import { versao } from '../shared/db/index.ts';
 import type { Estatisticas } from '../shared/estatisticas.ts';
@@ -11,9 +11,9 @@ import type { Voz } from '../shared/voz.ts';
 import { criarInstaladores } from './instalador.ts';
 import { contarNoLog } from './juntar.ts';
 import { criarPaginas } from './paginas.ts';
+import { type OpcoesDaVez, vezDoPedido } from './vez.ts';
 
-interface Opcoes {
-  config: Configuracao;
+interface Opcoes extends OpcoesDaVez {
   log: Log;
   db: Banco;
   api: Router;
@@ -85,6 +85,11 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
 
   const paginas = criarPaginas(config, { log, prazosValem });
   app.use(paginas.rotas);
+  // Procurar no disco um arquivo que não há tirou o pedido da vez de quem o fez.
+  app.use(async (req, _res, seguir) => {
+    await vezDoPedido(req, opcoes);
+    seguir();
+  });
   app.use(criarInstaladores({ estatisticas, log }));
 
   app.use((req: Request, res: Response) => {

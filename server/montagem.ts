@@ -57,7 +57,7 @@ export function montar(config: Configuracao, log: Log, encerrando: () => boolean
     exclusoes,
     ...(mercadoPago ? [aCada(60_000, sincronizarDoacoes, conferencia)] : []),
   ];
-  montarHttp(app, { config, log, db, api: router, estatisticas, voz, transmissoes, prazosValem, encerrando });
+  montarHttp(app, { ...servicos, turnos, api: router, estatisticas, encerrando });
 
   return {
     ...servicos,

@@ -55,7 +55,8 @@ export function montarServicos(config: Configuracao, log: Log, { buscar, agora }
   // Um banco em memória só existe para a conexão que o abriu, e o servidor de dentro do aplicativo é de pouca gente.
   const numFioSo = config.dbPath === ':memory:' || 'electron' in process.versions;
   const busca = numFioSo ? null : procurarNoutroFio(config.dbPath);
-  const disco = new Pasta(dirname(config.dbPath), 'fora da pasta do banco', config.reservaBytes);
+  // Os arquivos param na reserva, que é dos textos; os longos, só quando ela mesma está no fim.
+  const disco = new Pasta(dirname(config.dbPath), 'fora da pasta do banco', config.reservaBytes / 4);
   const cota = new CotaDeTexto(db, { ...relogio, cabe: (bytes) => disco.cabe(bytes) });
   const salas = new Salas(db, { ...relogio, cota, procurar: busca?.procurar });
   const { canais, cargos } = salas;

@@ -4,20 +4,40 @@ import type { Configuracao } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import type { Turnos } from '../shared/turnos.ts';
 import { donoDoPedido } from './endereco.ts';
+import { sobras } from './por-ler.ts';
 import { tokenDaRequisicao } from './sessao.ts';
 
 /** Navegadores e proxies esperam a resposta antes de pedir outra coisa, e num pedaço só caberiam milhares de pedidos. */
 const POR_CONEXAO_MAX = 10;
+const MIB = 1024 ** 2;
+/** Quanto fica na memória das respostas que uma pessoa não lê, ou que não leem todas as que um endereço junta. */
+const POR_LER_MAX = { comConta: 32 * MIB, semConta: 128 * MIB };
 
-interface Opcoes {
+export interface OpcoesDaVez {
   contas: Contas;
   config: Configuracao;
   turnos: Turnos;
 }
 
+/** O que se comprime na hora, e por isso não diz o tamanho, espera inteiro fora da fila, ao lado do que o comprime. */
+function porLer(res: ServerResponse): number {
+  const comprimindo = res.hasHeader('Content-Encoding') && !res.hasHeader('Content-Length');
+  return res.writableLength + (comprimindo ? MIB : 0);
+}
+
+/** Quem entrou é uma pessoa só, por mais aparelhos que tenha. */
+function deQuem(req: IncomingMessage, { contas, config }: OpcoesDaVez): [quem: string, semConta: boolean] {
+  const conta = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
+  return [conta ?? donoDoPedido(req, config), !conta];
+}
+
+/** Acaba quando chega a vez de quem fez o pedido. */
+export const vezDoPedido = (req: IncomingMessage, opcoes: OpcoesDaVez): Promise<void> =>
+  opcoes.turnos.vez(...deQuem(req, opcoes));
+
 /** Cada pedido HTTP passa a esperar a vez de quem o fez, antes de qualquer um que já atenda neste servidor. */
-export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes): void {
-  server.on('connection', turnos.aoChegar);
+export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
+  server.on('connection', opcoes.turnos.aoChegar);
   const atendem = server.listeners('request');
   server.removeAllListeners('request');
   const semResposta = new WeakMap<Socket, number>();
@@ -26,6 +46,18 @@ export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes
     semResposta.set(socket, agora);
     return agora;
   };
+  /** As respostas que cada um ainda não leu até o fim. */
+  const abertas = new Map<string, Set<ServerResponse>>();
+  function abrirResposta(res: ServerResponse, quem: string, semConta: boolean): void {
+    const dela = abertas.get(quem) ?? new Set();
+    const cabem = semConta ? POR_LER_MAX.semConta : POR_LER_MAX.comConta;
+    for (const parada of sobras([...dela], porLer, cabem)) parada.destroy();
+    abertas.set(quem, dela.add(res));
+    res.once('close', () => {
+      dela.delete(res);
+      if (dela.size === 0) abertas.delete(quem);
+    });
+  }
   server.on('request', async (req: IncomingMessage, res: ServerResponse) => {
     const { socket } = req;
     // O que veio junto com o pedido a mais ainda chega aqui.
@@ -35,12 +67,11 @@ export function atenderPorVez(server: Server, { contas, config, turnos }: Opcoes
       socket.destroy();
       return;
     }
-    // Quem entrou é uma pessoa só, por mais aparelhos que tenha.
-    const conta = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
-    const quem = conta ?? donoDoPedido(req, config);
-    await turnos.vez(quem, !conta);
+    const dono = deQuem(req, opcoes);
+    await opcoes.turnos.vez(...dono);
     // Quem foi embora levou o corpo do pedido.
     if (socket.destroyed) return;
+    abrirResposta(res, ...dono);
     for (const atender of atendem) atender.call(server, req, res);
   });
 }

@@ -42,7 +42,7 @@ test('o que uma pessoa escreve num dia tem um fim, por qualquer porta, e não re
   expect(escrever('ana')).toBe(true);
 });
 
-test('com o disco na reserva do banco só os textos curtos entram', () => {
+test('com o disco no fim só os textos curtos entram', () => {
   const { db, entrar } = criarCenario();
   entrar('s', 'ana');
   const { mensagens } = new Salas(db, { cota: new CotaDeTexto(db, { cabe: () => false }) });

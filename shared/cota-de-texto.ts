@@ -6,12 +6,12 @@ const DIA_MS = 24 * 3_600_000;
 const POR_DIA_BYTES = 2 * 1024 ** 2;
 /** O que cada texto ocupa além das letras: uma enxurrada de mensagens de uma letra também enche o disco. */
 const DE_CADA_BYTES = 100;
-/** O que ainda entra quando o disco chega à reserva do banco. */
+/** O que ainda entra quando a reserva do banco no disco está no fim. */
 const CURTO_BYTES = 500;
 
 interface Opcoes {
   now?: () => number;
-  /** Se um texto deste tamanho ainda deixa livre a reserva do disco. */
+  /** Se o disco ainda tem lugar para um texto deste tamanho. */
   cabe?: (bytes: number) => boolean;
 }
 

@@ -2,10 +2,11 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as esperar } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { DISCO_CHEIO } from '../../shared/arquivos.ts';
+import { DISCO_CHEIO, livreEm } from '../../shared/arquivos.ts';
 import { subirApi } from '../../testes/api.ts';
 import { png } from '../../testes/fotos.ts';
 import { darPrazo } from './prazo.ts';
@@ -30,6 +31,21 @@ test('um disco quase cheio recusa arquivos, nunca mensagens', async () => {
   expect(cheio.salas.mensagens.enviarMensagem(id, 'ana', 'ainda cabe').ok).toBe(true);
   for (const pasta of ['anexos', 'midia']) {
     await expect.poll(() => readdirSync(join(cheio.pasta, pasta, '.tmp'))).toEqual([]);
+  }
+});
+
+test('com os arquivos parados na reserva do disco ainda se escreve à vontade, até o último quarto dela', async () => {
+  for (const [vezesOQueHaLivre, cabeLonga] of [
+    [2, true],
+    [8, false],
+  ] as const) {
+    const reservaMb = Math.round((vezesOQueHaLivre * livreEm(tmpdir())) / 1024 ** 2);
+    const api = await subirApi({ RESERVA_DISCO_MB: String(reservaMb) });
+    onTestFinished(() => api.fechar());
+    const ana = api.pessoa('ana');
+    const { id } = (await ana.pedir('POST', '/salas', { nome: 'Sala' })).corpo.sala as { id: string };
+    expect((await ana.pedir('POST', `/salas/${id}/anexos`, PNG)).status).toBe(507);
+    expect(api.salas.mensagens.enviarMensagem(id, 'ana', 'a'.repeat(2000)).ok).toBe(cabeLonga);
   }
 });
 

@@ -1,7 +1,7 @@
 import { io } from 'socket.io-client';
 import { expect, test } from 'vitest';
 import { abrirLinha } from '../../testes/linha.ts';
-import { entrar, subirTempoReal } from '../../testes/tempo-real.ts';
+import { abrirSocket, entrar, subirTempoReal } from '../../testes/tempo-real.ts';
 
 test('quem não lê o que recebe é cortado, e quem lê o mesmo continua', async () => {
   const tr = await subirTempoReal();
@@ -22,5 +22,28 @@ test('quem não lê o que recebe é cortado, e quem lê o mesmo continua', async
     await linha.fechar();
   }
   expect(tr.linhas).toEqual(Array(2).fill('warn conexão cortada: não lê o que recebe undefined'));
+  await tr.fechar();
+});
+
+test('quem tem várias conexões paradas perde a que guarda mais, e continua na que lê', async () => {
+  const tr = await subirTempoReal();
+  const linha = await abrirLinha(tr.porta);
+  const paradas = [];
+  for (let n = 0; n < 8; n++) {
+    paradas.push(await entrar(abrirSocket(`http://127.0.0.1:${linha.porta}`, { token: tr.pessoa('ana') })));
+  }
+  const viva = await tr.ligar('ana');
+  const ligadas = () => tr.io.sockets.sockets.size;
+  linha.emudecer({ soRespostas: true });
+  for (let enviados = 0; enviados < 60 && ligadas() === 9; enviados++) {
+    tr.io.emit('servidor:versao', 'x'.repeat(300_000));
+    await viva.ouviu();
+    tr.tempoReal.coletar();
+  }
+  expect(ligadas()).toBeLessThan(9);
+  expect(ligadas()).toBeGreaterThan(4);
+  expect(viva.socket.connected).toBe(true);
+  for (const { socket } of paradas) socket.close();
+  await linha.fechar();
   await tr.fechar();
 });

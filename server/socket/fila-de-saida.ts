@@ -1,18 +1,39 @@
 import type { Server } from 'socket.io';
 import type { Log } from '../../shared/log.ts';
-import type { Conexao } from './conexoes.ts';
+import { sobras } from '../por-ler.ts';
+import type { Conexao, Conexoes } from './conexoes.ts';
 
 /** Quem é só lento volta com uma conexão nova, e a página busca de uma vez o que perdeu. */
 const POR_LER_MAX = 4 * 1024 * 1024;
+/** O mesmo, por todas as conexões de uma pessoa: cada uma delas poderia ficar sempre quase cheia. */
+const POR_PESSOA_MAX = 16 * 1024 * 1024;
 
 type Linha = Conexao['conn'];
 
+/** O que a biblioteca não mostra: a fila, e o WebSocket, que ainda guarda o que já recebeu dela. */
+interface PorDentro {
+  writeBuffer: readonly { data?: string | Buffer }[];
+  transport: { socket?: { bufferedAmount: number; terminate(): void } };
+}
+const porDentro = (linha: Linha) => linha as unknown as PorDentro;
+
 /** Já, e não depois da despedida: ela esperaria a vez atrás de tudo o que não foi lido. */
-function cortar(linha: Linha): void {
+function cortar(linha: Linha, log: Log): void {
+  log('warn', 'conexão cortada: não lê o que recebe');
   linha.close(true);
-  // Só o transporte por WebSocket tem um, que ainda guardaria o que já recebeu.
-  const { socket } = linha.transport as unknown as { socket?: { terminate(): void } };
-  socket?.terminate();
+  porDentro(linha).transport.socket?.terminate();
+}
+
+function guardado({ conn }: Conexao): number {
+  const { writeBuffer, transport } = porDentro(conn);
+  return writeBuffer.reduce((soma, { data = '' }) => soma + data.length, transport.socket?.bufferedAmount ?? 0);
+}
+
+/** De vez em quando basta: entre uma vez e outra, o que alguém consegue pedir é pouco. */
+export function cortarQuemNaoLe(conexoes: Conexoes, log: Log): void {
+  for (const id of conexoes.contas()) {
+    for (const { conn } of sobras(conexoes.da(id), guardado, POR_PESSOA_MAX)) cortar(conn, log);
+  }
 }
 
 /** O transporte guarda tudo o que o cliente ainda não leu: quem pede e nunca lê esgotaria a memória. */
@@ -23,9 +44,8 @@ export function vigiarFilasDeSaida(io: Server, log: Log): void {
       const cabia = porLer <= POR_LER_MAX;
       porLer += data.length;
       if (!cabia || porLer <= POR_LER_MAX) return;
-      log('warn', 'conexão cortada: não lê o que recebe');
       // Quem está mandando este pacote ainda conta com ela.
-      setImmediate(cortar, linha);
+      setImmediate(cortar, linha, log);
     });
     linha.on('flush', () => {
       porLer = 0;

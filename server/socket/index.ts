@@ -14,7 +14,7 @@ import { ligarEncaminhamento } from './encaminhar.ts';
 import { criarEnvio } from './envio.ts';
 import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
-import { vigiarFilasDeSaida } from './fila-de-saida.ts';
+import { cortarQuemNaoLe, vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
 import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
@@ -144,6 +144,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
+    tentar('filas de saída', () => cortarQuemNaoLe(conexoes, log));
     if (!opcoes.prazosValem()) return;
     tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());

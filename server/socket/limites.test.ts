@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
+import { type Cliente, subirTempoReal, type TempoRealDeTeste } from '../../testes/tempo-real.ts';
 
 let tr: TempoRealDeTeste;
 afterEach(() => tr.fechar());
@@ -47,6 +47,30 @@ test('uma enxurrada de avisos para no limite da pessoa, e os sinais da chamada t
   for (let vez = 0; vez < 1100; vez++) outra.socket.emit('sala:sair', { salaId: sala.id });
   await caiu;
   expect(bia.socket.connected).toBe(true);
+});
+
+test('os sinais de quem entra numa chamada cheia chegam todos, e os de quem só quer encher a linha de alguém, não', async () => {
+  const nomes = Array.from({ length: 12 }, (_, n) => `pessoa ${n}`);
+  tr = await subirTempoReal(NADA_VOLTA);
+  const sala = tr.criarSala(...nomes);
+  const gente = await Promise.all(nomes.map((nome) => tr.ligar(nome)));
+  for (const quem of gente) await quem.pedir('voz:entrar', { canalId: sala.voz });
+  const [chega, abusa, alvo, ...outras] = gente as [Cliente, Cliente, Cliente, ...Cliente[]];
+  const mandar = (de: Cliente, para: Cliente, bytes: number) =>
+    de.socket.emit('voz:sinal', { para: para.id, dados: 'x'.repeat(bytes) });
+  const chegaram = async (a: Cliente) => (await a.ouviuDe('voz:sinal')).length;
+
+  // A voz, a câmera dos dois lados e uma tela, com os caminhos de cada ligação.
+  const ligacoes = [1500, 6200, 6200, 6200].flatMap((oferta) => [oferta, ...Array(8).fill(250)]);
+  for (const outra of [abusa, alvo, ...outras]) for (const bytes of ligacoes) mandar(chega, outra, bytes);
+  await chega.ouviu();
+  for (const outra of [abusa, alvo, ...outras]) expect(await chegaram(outra)).toBe(ligacoes.length);
+
+  for (let vez = 0; vez < 100; vez++) mandar(abusa, alvo, 60_000);
+  for (const de of [abusa, chega]) mandar(de, outras[0] as Cliente, 6200);
+  mandar(chega, alvo, 6200);
+  await Promise.all([abusa.ouviu(), chega.ouviu()]);
+  expect([await chegaram(alvo), await chegaram(outras[0] as Cliente)]).toEqual([5, 2]);
 });
 
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {

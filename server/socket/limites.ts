@@ -1,3 +1,4 @@
+import { serialize } from 'node:v8';
 import type { Configuracao } from '../../shared/config.ts';
 import { TokenBucket } from '../../shared/limite.ts';
 import type { Conexao } from './conexoes.ts';
@@ -25,17 +26,28 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
   /** O que cobre a tela de alguém, ou a chama para outra: de cada pessoa para cada outra. */
   const interrupcoes = { ligar: balde(3, 1 / 30), ligarDeVolta: balde(1, 1 / 60), transmitir: balde(3, 1 / 30) };
   const par = (de: string, para: string) => `${de} ${para}`;
+  /**
+   * Em bytes, o que cada pessoa manda a cada conexão de uma chamada: uma câmera leva uns oito mil, e o que onze mandam
+   * juntas ainda cabe na linha da outra.
+   */
+  const sinais = balde(256 * 1024, 16 * 1024);
 
   return {
     /** O que vale mais fichas do que cabem espera pelo balde cheio: de outro jeito não passaria nunca. */
     temFicha: (qual: keyof typeof baldes, { data }: Conexao, quantas = 1): boolean =>
       baldes[qual].take(data.conta.id, Math.min(quantas, baldes[qual].capacity)).allowed,
+    /** Só para quem já se sabe que pode ouvir o sinal: cada destino ocupa memória. */
+    cabeNaLinha(conexao: Conexao, para: string, dados: unknown): boolean {
+      // Em JSON, um pedaço binário viraria uma lista enorme de números.
+      const bytes = serialize(dados).length;
+      return sinais.take(par(conexao.data.conta.id, para), Math.min(bytes, sinais.capacity)).allowed;
+    },
     podeInterromper: (como: keyof typeof interrupcoes, de: string, para: string): boolean =>
       interrupcoes[como].take(par(de, para)).allowed,
     /** Quem atende quer conversar: dois amigos se ligam quantas vezes quiserem. */
     atendeu: (quem: string, aQuem: string): void => interrupcoes.ligar.giveBack(par(aQuem, quem)),
     varrer(): void {
-      for (const cada of Object.values({ ...baldes, ...interrupcoes })) cada.sweep();
+      for (const cada of Object.values({ ...baldes, ...interrupcoes, sinais })) cada.sweep();
     },
   };
 }

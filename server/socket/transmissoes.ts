@@ -207,8 +207,9 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
   ouvir('signal', (conexao, { para, dados }) => {
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
-    if (transmissoes.podeSinalizar(conexao.id, para)) aConexao(para).emit('signal', { de: conexao.id, dados });
-    else if (limites.temFicha('sinalRecusado', conexao)) {
+    if (transmissoes.podeSinalizar(conexao.id, para)) {
+      if (limites.cabeNaLinha(conexao, para, dados)) aConexao(para).emit('signal', { de: conexao.id, dados });
+    } else if (limites.temFicha('sinalRecusado', conexao)) {
       log('warn', 'sinalização bloqueada', { de: conta.usuario, para: cortar(para, ID_MAX) });
     }
   });

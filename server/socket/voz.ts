@@ -177,9 +177,10 @@ export function ligarVoz(base: Base, { presenca, avisosDeVoz, telas, sonsDaSala,
     const { conta } = conexao.data;
     if (typeof para !== 'string' || !dados || !limites.temFicha('sinal', conexao)) return;
     if (bot.ehSocket(para)) musica?.sinal(conexao.id, para, dados);
-    else if (voz.podeSinalizar(conexao.id, para)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
-    // O que ia para quem acabou de sair da voz só se perde.
-    else if (voz.canalDoSocket(para) && limites.temFicha('sinalRecusado', conexao)) {
+    else if (voz.podeSinalizar(conexao.id, para)) {
+      if (limites.cabeNaLinha(conexao, para, dados)) aConexao(para).emit('voz:sinal', { de: conexao.id, dados });
+      // O que ia para quem acabou de sair da voz só se perde.
+    } else if (voz.canalDoSocket(para) && limites.temFicha('sinalRecusado', conexao)) {
       log('warn', 'sinalização de voz bloqueada', { de: conta.usuario });
     }
   });

@@ -1,0 +1,37 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { loadConfig } from '../shared/config.ts';
+import type { Contas } from '../shared/contas/index.ts';
+import { criarTurnos } from '../shared/turnos.ts';
+import { atenderPorVez } from './vez.ts';
+
+test('as respostas que alguém pede e não lê não se juntam na memória, e as dos outros chegam', async () => {
+  const grande = Buffer.alloc(20 * 1024 ** 2);
+  const cortadas: string[] = [];
+  const server = createServer((req, res) => {
+    req.socket.once('close', () => cortadas.push(req.url ?? ''));
+    if (req.url !== '/comprimida') return res.end(grande);
+    // O que se comprime espera ao lado: na fila da resposta há só um pedaço.
+    return res.setHeader('Content-Encoding', 'gzip').write('começo');
+  });
+  // Quem pede é quem o token diz.
+  const contas = { sessoes: { donoDaSessao: (token: string) => token } } as unknown as Contas;
+  atenderPorVez(server, { contas, config: loadConfig({}), turnos: criarTurnos() });
+  await new Promise<void>((pronto) => server.listen(0, '127.0.0.1', pronto));
+  const { port } = server.address() as AddressInfo;
+  onTestFinished(() => void server.close().closeAllConnections());
+  const pedir = async (de: string, path: string): Promise<IncomingMessage> => {
+    const pedido = request({ port, path, headers: { authorization: `Bearer ${de}` } }).end();
+    const [resposta] = (await once(pedido, 'response')) as [IncomingMessage];
+    return resposta.on('error', () => {});
+  };
+
+  for (let n = 0; n < 8; n++) await pedir('ana', '/grande');
+  for (let n = 0; n < 40; n++) await pedir('bia', '/comprimida');
+  await expect.poll(() => new Set(cortadas)).toEqual(new Set(['/grande', '/comprimida']));
+  let lidos = 0;
+  for await (const parte of await pedir('ana', '/lida')) lidos += parte.length;
+  expect(lidos).toBe(grande.length);
+});
