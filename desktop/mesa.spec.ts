@@ -315,10 +315,13 @@ test('reiniciar pergunta pelo que se perde, e o que se escrevia espera pela mesm
   await caixa(page).fill('ainda não acabei');
   await entrarNaVoz(page);
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
+  await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.1' });
+  await expect(page.getByText(/^Quorbel .* pronto$/)).toHaveText(['Quorbel 1.5.1 pronto']);
   await page.getByRole('button', { name: 'Reiniciar', exact: true }).click();
   const pergunta = page.getByRole('dialog', { name: 'Reiniciar agora?' });
   await expect(pergunta).toContainText('Você está numa chamada: reiniciar tira você dela até entrar de novo.');
   await pergunta.getByRole('button', { name: 'Cancelar' }).click();
+  await expect(pergunta).toBeHidden();
   expect(casca.pedidos('instalarAtualizacao')).toEqual([]);
   await page.getByRole('button', { name: 'Reiniciar', exact: true }).click();
   await pergunta.getByRole('button', { name: 'Reiniciar mesmo assim' }).click();

@@ -32,6 +32,8 @@ export function ligarVersao(
       botao('Reiniciar', reiniciar, { class: 'btn btn-primario' }),
       botaoDeIcone('Fechar', ICONES.fechar, () => recado.remove(), { class: 'icone-btn' }),
     );
+    // Quem deixa o aplicativo aberto por dias pode receber outra antes de reiniciar: vale a última.
+    recados.querySelector('.torrada-versao')?.remove();
     recados.append(recado);
   });
 }

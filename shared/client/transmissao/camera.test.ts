@@ -123,7 +123,13 @@ test('a que entra no lugar da outra também é vigiada, e desligar no meio da tr
   ).toBe(true);
 
   await mesa.ligar();
+  // A que some enquanto se escolhe outra leva a escolha, que deixaria a outra acesa para ninguém.
+  escolher.mockImplementation(
+    ({ sinal }) => new Promise((pronto) => sinal.addEventListener('abort', () => pronto(null))),
+  );
+  const troca = mesa.camera.trocar();
   mesa.capturas.at(-1)?.getTracks()[0]?.dispatchEvent(new Event('ended'));
+  await troca;
   expect(mesa.aviso.mock.calls).toEqual([['A câmera foi desconectada.', true]]);
   expect(mesa.enviados.at(-1)).toBe('stream:encerrar');
 });

@@ -48,15 +48,22 @@ const CANCELADA: Ligada = { ok: false, cancelado: true };
 
 /** A câmera desta pessoa: para o servidor ela é mais uma transmissão, que o canal de voz inteiro abre sozinho. */
 export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }: OpcoesDaCamera) {
+  /** Escolher outra câmera é de quem tem uma no ar: acaba com ela. */
+  let troca = new AbortController();
   const noAr = criarNoAr({
     ligacao,
     getRtcConfig,
     getSettings: () => AJUSTES,
     aoPerder(porque) {
-      aoMudar(null, null);
+      saiuDoAr();
       if (porque === 'nao-voltou') aviso(NAO_VOLTOU, true);
     },
   });
+
+  function saiuDoAr(): void {
+    troca.abort();
+    aoMudar(null, null);
+  }
 
   /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */
   async function decidir(perguntar: boolean, desistencia: AbortSignal): Promise<string | null> {
@@ -89,7 +96,7 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
 
   function desligar({ silencioso = false } = {}): void {
     if (!noAr.encerrar()) return;
-    aoMudar(null, null);
+    saiuDoAr();
     if (!silencioso) aviso('Câmera desligada.');
   }
 
@@ -126,7 +133,8 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
     /** Outra câmera no lugar desta, sem que ninguém a perca de vista. */
     async trocar(): Promise<void> {
       const fluxo = noAr.fluxo;
-      const id = noAr.transmissao && (await escolher({ textoBotao: 'Usar esta câmera' }));
+      troca = new AbortController();
+      const id = noAr.transmissao && (await escolher({ textoBotao: 'Usar esta câmera', sinal: troca.signal }));
       if (id === null || !fluxo || noAr.fluxo !== fluxo) return;
       let nova: MediaStream;
       try {

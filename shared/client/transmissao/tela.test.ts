@@ -9,46 +9,52 @@ const noAr = vi.hoisted(() => ({ sessao: {}, transmissao: null, iniciar: vi.fn()
 vi.mock('./no-ar.ts', async (original) => ({ ...(await original<object>()), criarNoAr: () => noAr }));
 beforeEach(() => vi.clearAllMocks());
 
-test.each(['a captura', 'o som'])(
-  'quem sai da conta enquanto %s não vem não transmite nada, nem deixa nada aberto',
-  async (qual) => {
-    vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia() {} } });
-    vi.stubGlobal('requestAnimationFrame', () => {});
-    let dialogo: OpcoesDoDialogo | undefined;
-    const tela = criarTela(
-      {
-        pagina: criarEstado(),
-        plataforma: {
-          dialogoDaTela: async () => ({
-            abrirDialogoDaTela: (_: unknown, opcoes: OpcoesDoDialogo) => (dialogo = opcoes),
-          }),
-        },
-        trazer: (promessa: unknown) => promessa,
-        aviso: vi.fn(),
-      } as unknown as Nucleo,
-      { voz: {} as VozDaPagina, irParaASala: async () => 's1' },
-    );
-    await tela.abrirSeletorDeTela();
-    dialogo?.aoFechar();
+test.each([
+  ['sai da conta', 'a captura'],
+  ['sai da conta', 'o som'],
+  ['troca de canal', 'a captura'],
+  ['troca de canal', 'o som'],
+])('quem %s enquanto %s não vem não transmite nada, nem deixa nada aberto', async (ato, qual) => {
+  vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia() {} } });
+  vi.stubGlobal('requestAnimationFrame', () => {});
+  const pagina = criarEstado();
+  const irAoCanal = (canalId: string) => pagina.mudar({ chamada: { ...pagina.estado.chamada, canalId } });
+  irAoCanal('v1');
+  let dialogo: OpcoesDoDialogo | undefined;
+  const tela = criarTela(
+    {
+      pagina,
+      plataforma: {
+        dialogoDaTela: async () => ({
+          abrirDialogoDaTela: (_: unknown, opcoes: OpcoesDoDialogo) => (dialogo = opcoes),
+        }),
+      },
+      trazer: (promessa: unknown) => promessa,
+      aviso: vi.fn(),
+    } as unknown as Nucleo,
+    { voz: {} as VozDaPagina, irParaASala: async () => 's1' },
+  );
+  await tela.abrirSeletorDeTela();
+  dialogo?.aoFechar();
 
-    const trilha = { stop: vi.fn() };
-    const captura = { getTracks: () => [trilha], getVideoTracks: () => [trilha] } as unknown as MediaStream;
-    let chegar = () => {};
-    const espera = new Promise<void>((pronto) => {
-      chegar = pronto;
-    });
-    const aoAcabar = vi.fn();
-    dialogo?.aoEscolher({
-      captura: (qual === 'a captura' ? espera : Promise.resolve()).then(() => captura),
-      completarSom: () => espera.then(() => null),
-      aoAcabar,
-    });
-    await new Promise(setImmediate);
-    tela.parar({ silencioso: true });
-    aoAcabar.mockClear();
-    chegar();
-    await vi.waitFor(() => expect(trilha.stop).toHaveBeenCalled());
-    expect(noAr.iniciar).not.toHaveBeenCalled();
-    expect(aoAcabar).toHaveBeenCalled();
-  },
-);
+  const trilha = { stop: vi.fn() };
+  const captura = { getTracks: () => [trilha], getVideoTracks: () => [trilha] } as unknown as MediaStream;
+  let chegar = () => {};
+  const espera = new Promise<void>((pronto) => {
+    chegar = pronto;
+  });
+  const aoAcabar = vi.fn();
+  dialogo?.aoEscolher({
+    captura: (qual === 'a captura' ? espera : Promise.resolve()).then(() => captura),
+    completarSom: () => espera.then(() => null),
+    aoAcabar,
+  });
+  await new Promise(setImmediate);
+  if (ato === 'sai da conta') tela.parar({ silencioso: true });
+  else irAoCanal('v2');
+  aoAcabar.mockClear();
+  chegar();
+  await vi.waitFor(() => expect(trilha.stop).toHaveBeenCalled());
+  expect(noAr.iniciar).not.toHaveBeenCalled();
+  expect(aoAcabar).toHaveBeenCalled();
+});

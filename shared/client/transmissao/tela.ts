@@ -149,8 +149,10 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, trazer }: Nucleo
   ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
     const pronta = await entrarNaVoz(salaId, desistiu);
+    // O som pode esperar por uma permissão, e a tela continua a ser deste canal.
+    const { canalId } = estado.chamada;
     const semSom = pronta ? await completarSom(captura) : null;
-    if (!trilha || !pronta || desistiu()) {
+    if (!trilha || !pronta || desistiu() || canalId !== estado.chamada.canalId) {
       pararTrilhas(captura);
       return;
     }
