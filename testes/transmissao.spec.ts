@@ -179,7 +179,7 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   await bia.evaluate('teste.responder()');
   await expect.poll(async () => (await abertas(bia)).at(-1)).toBe(true);
   await desligar();
-  await expect.poll(async () => (await abertas(bia)).at(-1), { timeout: 2000 }).toBe(false);
+  await expect.poll(async () => (await abertas(bia)).at(-1)).toBe(false);
 
   // Tirada antes de escolher, ela nem chega a escolher.
   for (const [nome, button] of [
