@@ -15,7 +15,8 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
        encaminhada: false, resposta_id: null, resposta: null, enquete: null, figurinha: null, reacoes: [],
        anexo_id: 'gol', anexo_tipo: 'video/webm', anexo_nome: 'gol.webm', anexo_tamanho: 9, anexo_expirado: null };
      const enquete = (votos) => ({ multipla: false, terminaEm: Date.now() + 9e6, opcoes: [{ texto: 'sim', votos }, { texto: 'não', votos: [] }] });
-     const reacoes = (quantas) => [{ emoji: '👍', usuarios: ['bia', 'caio'].slice(0, quantas).map((id) => ({ id, usuario: id })) }];
+     const pessoas = ['bia', 'caio'].map((id) => ({ id, usuario: id }));
+     const reacoes = (quantas) => [{ emoji: '👍', usuarios: pessoas.slice(0, quantas) }];
      const votos = [];
      const acoes = { euId: () => 'bia', votar: (_, opcao) => votos.push(opcao) };
      const nucleo = { plataforma: { servidor: '', token: () => null }, trazer: (pedido) => pedido };
