@@ -68,7 +68,9 @@ async function segurarCapturas(page: Page): Promise<void> {
     const segurar =
       <Pedido>(abrir: (pedido?: Pedido) => Promise<MediaStream>) =>
       async (pedido?: Pedido) => {
-        if (!Object(pedido).video) return abrir(pedido);
+        const { video, audio } = Object(pedido);
+        // O som que vai com uma tela é pedido em estéreo, e a voz não.
+        if (!video && !audio?.channelCount?.ideal) return abrir(pedido);
         await new Promise<void>((pronto) => perguntas.push(pronto));
         const captura = await abrir(pedido);
         capturas.push(captura);
@@ -118,6 +120,20 @@ test('quem troca de canal enquanto a tela ou a câmera abre não a mostra a quem
     await bia.waitForTimeout(500);
     await expect(ana.locator('.selo-live, .selo-camera')).toHaveCount(0);
   }
+
+  // Também quando só falta o som da tela.
+  await entrarNaVoz(bia);
+  await barraDe(bia).getByRole('button', { name: 'Compartilhar tela' }).click();
+  await bia.getByLabel('Som da transmissão').selectOption({ index: 1 });
+  await bia.getByRole('dialog').getByRole('button', { name: 'Transmitir ao vivo' }).click();
+  await perguntou(bia);
+  await bia.evaluate('teste.responder()');
+  await perguntou(bia);
+  await irABiblioteca(bia);
+  await bia.evaluate('teste.responder()');
+  await expect.poll(async () => (await abertas(bia)).slice(2)).toEqual([false, false]);
+  await bia.waitForTimeout(500);
+  await expect(ana.locator('.selo-live')).toHaveCount(0);
 
   // Pedida de novo no canal seguinte, ela é dele, ainda que a primeira pergunta espere.
   await entrarNaVoz(bia);
@@ -179,7 +195,7 @@ test('quem sai da voz enquanto a transmissão começa não volta ao ar', async (
   await bia.evaluate('teste.responder()');
   await expect.poll(async () => (await abertas(bia)).at(-1)).toBe(true);
   await desligar();
-  await expect.poll(async () => (await abertas(bia)).at(-1), { timeout: 2000 }).toBe(false);
+  await expect.poll(async () => (await abertas(bia)).at(-1)).toBe(false);
 
   // Tirada antes de escolher, ela nem chega a escolher.
   for (const [nome, button] of [

@@ -93,6 +93,10 @@ test('o convite a um amigo chega na conversa dos dois, e vale uma vez', async ()
   ]);
   const { destinos } = (await duda.pedir('GET', '/encaminhar/destinos')).corpo as { destinos: { nome: string }[] };
   expect(destinos.map(({ nome }) => nome)).toEqual(['geral', 'caio']);
+  // A quem foi tirado da sala só um convite novo serve, e o que ela gastou deu lugar a um.
+  await caio.pedir('DELETE', `/salas/${sala.id}/membros/duda`);
+  expect((await convidar()).status).toBe(201);
+  expect((await convidar()).corpo.erro).toBe('Você já tem convites demais nesta sala. Revogue algum antes.');
 });
 
 test('uma conta leva embora os seus dados e, ao acabar, não deixa nada no disco nem nas telas', async () => {

@@ -42,8 +42,9 @@ export function ligarConvites(contexto: Contexto): void {
     }
     if (salas.ehMembro(sala.id, usuarioId)) return recusar(400, 'Essa pessoa já está na sala.');
     const soDele = salas.convites.criarConvite(sala.id, conta.id, { usosMax: 1 });
-    // Quem já tem convites demais ainda tem um link que serve a todos.
-    const convite = soDele.ok ? soDele : salas.convites.criarConvite(sala.id, conta.id);
+    // Quem já tem convites demais ainda tem um link que serve a todos, menos a quem foi tirado da sala depois dele.
+    const serve = !soDele.ok && salas.expulsaEm(sala.id, usuarioId) === undefined;
+    const convite = serve ? salas.convites.criarConvite(sala.id, conta.id) : soDele;
     if (!convite.ok) return recusar(400, convite.erro);
     const dm = amigos.abrirDm(conta.id, usuarioId);
     if (!dm.ok) return recusar(400, dm.erro);

@@ -57,7 +57,8 @@ export function mantendoFoco(dentroDe: Element, mudar: () => void): void {
   const antes = marcados(dentroDe);
   const lugar = antes.indexOf(document.activeElement as HTMLElement);
   mudar();
-  if (lugar < 0) return;
+  // Uma linha que se refaz por dentro já cuidou do foco dela, e outra pode ter o mesmo `data-id`.
+  if (lugar < 0 || dentroDe.contains(document.activeElement)) return;
   const mesmo = marcados(dentroDe).find(({ dataset }) => dataset.id === antes[lugar]?.dataset.id);
   if (!mesmo) soltarTecla();
   focar(mesmo ?? noLugar(dentroDe, lugar) ?? dentroDe.closest('[tabindex]'));

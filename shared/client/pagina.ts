@@ -109,7 +109,7 @@ export function ligarPagina(plataforma: Plataforma) {
   vigiarEscrita();
   perdas.vigiar((ato) => subindo() && `Um arquivo ainda está subindo: ${ato} interrompe o envio.`);
 
-  // A conexão aberta sobrevive à sessão: sem perguntar, esta aba continuaria falando por quem já saiu.
+  // O servidor fecha também a conexão desta aba, que a tomaria por uma queda e tentaria voltar.
   aoSairNoutraAba(() => {
     apagarRascunhos();
     api.eu().catch(() => {});

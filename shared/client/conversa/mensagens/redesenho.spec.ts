@@ -15,6 +15,8 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
        encaminhada: false, resposta_id: null, resposta: null, enquete: null, figurinha: null, reacoes: [],
        anexo_id: 'gol', anexo_tipo: 'video/webm', anexo_nome: 'gol.webm', anexo_tamanho: 9, anexo_expirado: null };
      const enquete = (votos) => ({ multipla: false, terminaEm: Date.now() + 9e6, opcoes: [{ texto: 'sim', votos }, { texto: 'não', votos: [] }] });
+     const pessoas = ['bia', 'caio'].map((id) => ({ id, usuario: id }));
+     const reacoes = (quantas) => [{ emoji: '👍', usuarios: pessoas.slice(0, quantas) }];
      const votos = [];
      const acoes = { euId: () => 'bia', votar: (_, opcao) => votos.push(opcao) };
      const nucleo = { plataforma: { servidor: '', token: () => null }, trazer: (pedido) => pedido };
@@ -30,7 +32,7 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
        vazio: () => el('p'),
      });
      const mostrar = () => lista.abrir([m, { ...m, id: 2, texto: 'Foi gol?', anexo_id: null, enquete: enquete([]) }], 2);
-     Object.assign(window, { lista, m, enquete, votos, mostrar });`,
+     Object.assign(window, { lista, m, enquete, reacoes, votos, mostrar });`,
     { corpo: '<style>body { display: grid; height: 100vh } .chat { height: 700px }</style>' },
   );
   const base64 = await page.evaluate(async () => {
@@ -87,4 +89,12 @@ test('o que muda numa mensagem não para o vídeo dela nem come o clique de ning
   await expect(page.locator('.enquete-rodape')).toContainText('1 voto');
   await page.evaluate("window.dispatchEvent(new Event('pointerup'))");
   await expect(page.locator('.enquete-rodape')).toContainText('2 votos');
+
+  // O foco do teclado continua na reação de que é, e não na igual de outra mensagem.
+  await page.evaluate(`for (const id of [1, 2]) lista.atualizar({ ...lista.mensagem(id), reacoes: reacoes(1) })`);
+  const daSegunda = page.locator('.msg').nth(1).locator('[data-id="👍"]');
+  await daSegunda.focus();
+  await page.evaluate('lista.atualizar({ ...lista.mensagem(2), reacoes: reacoes(2) })');
+  await expect(daSegunda).toHaveText('👍2');
+  await expect(daSegunda).toBeFocused();
 });
