@@ -117,12 +117,12 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, trazer }: Nucleo
   async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
     tela = escolhida;
-    const { canalId, salaId: salaDaChamada } = estado.chamada;
-    // Quem é levado a outro canal enquanto ela se abre a mostraria a quem está nele. De outra sala, é ela que o traz.
-    const trocou = () => salaDaChamada === salaId && canalId !== estado.chamada.canalId;
+    const { canalId } = estado.chamada;
     try {
       const captura = await escolhida.captura;
-      if (captura) await porNoAr(salaId, captura, escolhida, () => trocou() || saiu() || tela !== escolhida);
+      // Quem foi levado a outro canal enquanto escolhia a mostraria a quem está nele.
+      const trocou = canalId !== null && canalId !== estado.chamada.canalId;
+      if (captura) await porNoAr(salaId, captura, escolhida, () => trocou || saiu() || tela !== escolhida);
     } finally {
       comecando = false;
       if (!noAr.transmissao) {
