@@ -180,11 +180,10 @@ test('uma mensagem do cartão vai uma vez só, mesmo que ele se feche e se abra 
     await expect(paraAna).toHaveValue(texto);
     await bia.keyboard.press('Enter');
     soltar();
-    await expect(paraAna).toBeEnabled();
   };
   await mandar('oi');
-  await expect(paraAna).toHaveValue('');
-  await bia.keyboard.press('Escape');
+  await expect.poll(() => conversa(bia)).toEqual(['oi']);
+  await bia.goto(ana.url());
   await pedirComo(ana, 'POST', `/amigos/${(await quemE(bia)).id}/bloquear`);
   await mandar('e aí?');
   await expect(bia.getByText('Não é possível conversar com essa pessoa.')).toBeVisible();
