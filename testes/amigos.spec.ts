@@ -180,16 +180,21 @@ test('uma mensagem do cartão vai uma vez só, mesmo que ele se feche e se abra 
     await expect(paraAna).toHaveValue(texto);
     await bia.keyboard.press('Enter');
     soltar();
-    await expect(paraAna).toBeEnabled();
   };
   await mandar('oi');
-  await expect(paraAna).toHaveValue('');
-  await bia.keyboard.press('Escape');
+  await expect.poll(() => conversa(bia)).toEqual(['oi']);
+  await bia.goto(ana.url());
   await pedirComo(ana, 'POST', `/amigos/${(await quemE(bia)).id}/bloquear`);
   await mandar('e aí?');
   await expect(bia.getByText('Não é possível conversar com essa pessoa.')).toBeVisible();
   await expect(paraAna).toHaveValue('e aí?');
+  // Com o cartão já fechado, a recusa se diz na página.
+  const soltar = linha.segurar();
+  await bia.keyboard.press('Enter');
   await bia.keyboard.press('Escape');
+  await expect(paraAna).toHaveCount(0);
+  soltar();
+  await expect(bia.getByRole('alert')).toHaveText(/^Sua mensagem para Ana não foi enviada. Não é possível/);
   await bia.getByRole('button', { name: /^Início/ }).click();
   await naLateral(bia).click();
   await expect.poll(() => conversa(bia)).toEqual(['oi']);

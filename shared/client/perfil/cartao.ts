@@ -158,8 +158,8 @@ export function abrirCartao(nucleo: Nucleo, opcoes: OpcoesDoPerfil, pedido: Pedi
   ].filter((extra) => extra !== false && extra !== null);
 
   const aoEnviar = () => {
-    // Quem já foi fazer outra coisa continua nela.
-    if (popover.aberto() !== cartao) return;
+    // Quem já foi fazer outra coisa continua nela. Um cartão aberto de novo tem o mesmo campo.
+    if (!popover.aberto()?.contains(mensagem)) return;
     popover.fechar();
     conversar();
   };

@@ -8,7 +8,7 @@ const enviando = new Map<string, HTMLElement>();
 
 /** Uma mensagem direta escrita ali mesmo. Uma recusa aparece embaixo dela, com o texto intacto. */
 export function campoDeMensagem(
-  { api, pedir, pagina, ligacao, rascunhos }: Nucleo,
+  { api, pedir, pagina, ligacao, rascunhos, aviso }: Nucleo,
   { id, usuario }: PessoaDoCartao,
   aoEnviar: () => void,
 ): HTMLElement {
@@ -49,7 +49,10 @@ export function campoDeMensagem(
       aoEnviar();
       return;
     }
-    recado.textContent = resposta.erro || 'Não consegui enviar agora.';
+    const recusa = resposta.erro || 'Não consegui enviar agora.';
+    recado.textContent = recusa;
+    // Quem já fechou o cartão não vê o recado.
+    if (!formulario.isConnected) aviso(`Sua mensagem para ${usuario} não foi enviada. ${recusa}`, true);
     entrada.focus();
   }
   const formulario = el('form', { class: 'campo perfil-mensagem', onsubmit: enviar }, entrada, recado);
