@@ -315,7 +315,7 @@ test('um arquivo escolhido para um canal que sumiu nisso não fica na caixa do s
   await pedirComo(ana, 'DELETE', `/canais/${diretoria.id}`);
   await expect(aviso(bia)).toHaveText('#diretoria foi excluído.');
   await janela.setFiles(arquivo);
-  await expect(aviso(bia)).toContainText('não está mais aberta');
+  await expect(aviso(bia)).toHaveText('O arquivo era para outra conversa.');
   await expect(pendente(bia)).toHaveCount(0);
 
   await (await pedirArquivo()).setFiles(arquivo);

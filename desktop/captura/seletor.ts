@@ -1,6 +1,7 @@
 import { botao } from '../../shared/client/botoes.ts';
 import { el } from '../../shared/client/dom.ts';
-import { ICONES, icone } from '../../shared/client/icones.ts';
+import { icone } from '../../shared/client/icones.ts';
+import { DE_NOVO } from '../../shared/client/transmissao/icones.ts';
 import {
   type AjustesDaTela,
   presetDeQualidade,
@@ -171,7 +172,7 @@ export function abrirSeletor(ponte: Partial<DesktopStream>, opcoes: OpcoesDoSele
   const acoes = el(
     'div',
     { class: 'modal-acoes' },
-    grade && botao([icone(ICONES.deNovo), 'Atualizar'], grade.desenhar),
+    grade && botao([icone(DE_NOVO), 'Atualizar'], grade.desenhar),
     botao('Cancelar', () => fechar()),
     transmitir,
   );

@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../../shared/client/botoes.ts';
 import { el } from '../../shared/client/dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../../shared/client/guardado.ts';
-import { ICONES } from '../../shared/client/icones.ts';
+import { DE_NOVO } from '../../shared/client/transmissao/icones.ts';
 import type { AppComSom, DesktopStream } from '../ponte.ts';
 
 const CHAVE_SOM_LINUX = 'quorbel.somLinux';
@@ -40,7 +40,7 @@ export function criarEscolhaDeSomLinux(audioLinux: DesktopStream['audioLinux'] |
     onchange: () => escolher(apps[lista.selectedIndex - 1] ?? null),
   });
   const dica = el('small', { id: 'som-da-tela-dica' });
-  const deNovo = botaoDeIcone('Procurar de novo os apps tocando som', ICONES.deNovo, () => carregar(), {
+  const deNovo = botaoDeIcone('Procurar de novo os apps tocando som', DE_NOVO, () => carregar(), {
     class: 'btn btn-fantasma',
   });
 

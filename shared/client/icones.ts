@@ -1,6 +1,6 @@
 /** Um desenho de linhas em 24 unidades, na cor do texto de quem o contém. Só corpos constantes passam por aqui. */
 export const svgIcone = (corpo: string, { lado = 20, traco = 2 } = {}): string =>
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="${lado}" height="${lado}" fill="none" stroke="currentColor" stroke-width="${traco}" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${corpo}</svg>`;
+  `<svg viewBox="0 0 24 24" width="${lado}" height="${lado}" fill="none" stroke="currentColor" stroke-width="${traco}" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${corpo}</svg>`;
 
 const RISCO = '<path d="M4 4l16 16"/>';
 const MICROFONE = '<rect x="9" y="3" width="6" height="11" rx="3"/><path d="M5.5 11.5a6.5 6.5 0 0 0 13 0M12 18v3"/>';
@@ -39,7 +39,6 @@ const CORPOS = {
   contrair: '<path d="M9 4v5H4M20 9h-5V4M15 20v-5h5M4 15h5v5"/>',
   destacar: '<rect x="3.5" y="4" width="17" height="10" rx="1.5"/><path d="M3.5 18.5h4M10 18.5h4M16.5 18.5h4"/>',
   pip: '<rect x="3" y="5" width="18" height="14" rx="2"/><rect x="12" y="11.5" width="6.5" height="4.5" rx="1"/>',
-  tamanho: '<rect x="3.5" y="4.5" width="17" height="15" rx="2"/><path d="M3.5 9h17"/>',
   telefone:
     '<path d="M7 3.5 9.5 8 7.5 10a12 12 0 0 0 6.5 6.5l2-2 4.5 2.5-1 3a2 2 0 0 1-2 1.3C10 20.5 3.5 14 2.7 6.5a2 2 0 0 1 1.3-2z"/>',
   amigos: `${PESSOA}<path d="M16 5.2a3.5 3.5 0 0 1 0 6.6M18 14.5c1.9.7 3.1 2.2 3.5 4.5"/>`,
@@ -60,13 +59,11 @@ const CORPOS = {
   editar: LAPIS,
   lixeira: '<path d="M4.5 7h15M9.5 7V4.5h5V7M6.5 7l1 12.5h9l1-12.5M10.5 11v5M13.5 11v5"/>',
   sons: NOTAS,
-  tocar: '<path d="M8 5v14l11-7z"/>',
   convidar: `${PESSOA}<path d="M19 8v6M16 11h6"/>`,
   menu: '<path d="M4 7h16M4 12h16M4 17h16"/>',
   inicio: '<path d="M4 11 12 4l8 7M6.5 9.5V20h11V9.5"/>',
   novo: '<path d="M12 5v14M5 12h14"/>',
   seta: '<path d="m7 10 5 5 5-5"/>',
-  deNovo: '<path d="M5 12a7 7 0 1 1 2.2 5.1M5 12V7M5 12h5"/>',
   canal: '<path d="M9.5 4.5 7.5 19.5M16.5 4.5l-2 15M4.5 9h15.5M4 15h15.5"/>',
   pasta: '<path d="M3.5 18.5v-13h6l2 2.5h9v10.5z"/>',
   enviar: '<path d="M4 12 20 4.5 16 20l-4.5-5.5z"/><path d="m11.5 14.5 4-5"/>',
@@ -75,11 +72,10 @@ const CORPOS = {
   trofeu: TROFEU,
   engrenagem:
     '<circle cx="12" cy="12" r="3"/><path d="M12 3.5v2.3M12 18.2v2.3M3.5 12h2.3M18.2 12h2.3M6 6l1.6 1.6M16.4 16.4 18 18M18 6l-1.6 1.6M7.6 16.4 6 18"/>',
+  // O único desenho cheio.
+  sairVoz:
+    '<path fill="currentColor" stroke="none" d="M3 13.2c5-4.9 13-4.9 18 0 .6.6.6 1.5 0 2.1l-1.7 1.7c-.5.5-1.3.6-1.9.2l-2.3-1.5a1.5 1.5 0 0 1-.7-1.3v-1.6a11 11 0 0 0-4.8 0v1.6c0 .5-.3 1-.7 1.3l-2.3 1.5c-.6.4-1.4.3-1.9-.2L3 15.3a1.5 1.5 0 0 1 0-2.1z"/>',
 } as const;
-
-/** O telefone no gancho é o único desenho cheio. */
-const SAIR_VOZ =
-  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="20" height="20" fill="currentColor" aria-hidden="true"><path d="M3 13.2c5-4.9 13-4.9 18 0 .6.6.6 1.5 0 2.1l-1.7 1.7c-.5.5-1.3.6-1.9.2l-2.3-1.5a1.5 1.5 0 0 1-.7-1.3v-1.6a11 11 0 0 0-4.8 0v1.6c0 .5-.3 1-.7 1.3l-2.3 1.5c-.6.4-1.4.3-1.9-.2L3 15.3a1.5 1.5 0 0 1 0-2.1z"/></svg>';
 
 const desenhar = <Nome extends string>(corpos: Record<Nome, string>, opcoes?: { lado: number; traco: number }) =>
   Object.fromEntries(Object.entries<string>(corpos).map(([nome, corpo]) => [nome, svgIcone(corpo, opcoes)])) as Record<
@@ -88,10 +84,7 @@ const desenhar = <Nome extends string>(corpos: Record<Nome, string>, opcoes?: { 
   >;
 
 /** O mesmo desenho para a mesma ação, em toda tela. */
-export const ICONES: Readonly<Record<keyof typeof CORPOS | 'sairVoz', string>> = {
-  ...desenhar(CORPOS),
-  sairVoz: SAIR_VOZ,
-};
+export const ICONES = desenhar(CORPOS);
 
 const MIUDO = { lado: 18, traco: 1.8 };
 const STEAM = `${CONTROLE}<path d="M15.5 11.5v.01M17.5 13.5v.01"/>`;

@@ -89,7 +89,7 @@ export function ligarConversa(nucleo: Nucleo, { abrirPerfil }: { abrirPerfil: Ab
   const escritas = criarEscritas(nucleo, { entrada, compositor, anexo });
   /** Onde não se escreve, um arquivo ficaria preso na caixa: ela mesma diz por quê. */
   const receber = (arquivos: File[]) => (entrada.disabled ? aviso(entrada.placeholder, true) : anexo.receber(arquivos));
-  const mais = criarMais(nucleo, { receber, abrirCanal: (canalId) => aberta.abrirCanal(canalId) });
+  const mais = criarMais(nucleo, receber, (canalId) => aberta.abrirCanal(canalId));
   caixa.acrescentar(mais.botao, mais.escolher, criarBotaoDeEmoji(nucleo, entrada));
   for (const lugar of [formulario, chat]) ligarColarEArrastar(lugar, receber);
   ligarColarGlobal(receber, { seVazio: plataforma.areaDeTransferencia?.colarImagem });

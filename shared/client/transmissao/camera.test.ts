@@ -69,8 +69,8 @@ function montar(cameras: string[], falhas: Record<string, string> = {}) {
     },
   } as unknown as Ligacao;
   const camera = createCamera({ ligacao, getRtcConfig: async () => ({}), aviso, escolher, aoMudar });
-  const desistencia = new AbortController().signal;
-  const ligar = (pedido = {}) => camera.ligar({ salaId: 's', titulo: 'Ana', desistencia, ...pedido });
+  const sinal = new AbortController().signal;
+  const ligar = (pedido = {}) => camera.ligar({ salaId: 's', titulo: 'Ana', sinal, ...pedido });
   return { camera, ligar, pedidas, enviados, capturas, aviso, aoMudar };
 }
 
@@ -124,9 +124,7 @@ test('a que entra no lugar da outra também é vigiada, e desligar no meio da tr
 
   await mesa.ligar();
   // A que some enquanto se escolhe outra leva a escolha, que deixaria a outra acesa para ninguém.
-  escolher.mockImplementation(
-    ({ sinal }) => new Promise((pronto) => sinal.addEventListener('abort', () => pronto(null))),
-  );
+  escolher.mockImplementation((sinal) => new Promise((pronto) => sinal.addEventListener('abort', () => pronto(null))));
   const troca = mesa.camera.trocar();
   mesa.capturas.at(-1)?.getTracks()[0]?.dispatchEvent(new Event('ended'));
   await troca;

@@ -4,7 +4,6 @@ import type { ObterIce } from '../ice.ts';
 import type { Ligacao } from '../nucleo/ligacao.ts';
 import type { Aviso } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, sumiu, textoDoErro } from './cameras.ts';
-import type { OpcoesDaEscolha } from './escolher-camera.ts';
 import { criarNoAr, NAO_VOLTOU, pararTrilhas } from './no-ar.ts';
 import type { AjustesDeCodificacao } from './qualidade.ts';
 
@@ -29,8 +28,8 @@ interface OpcoesDaCamera {
   ligacao: Ligacao;
   getRtcConfig: ObterIce;
   aviso: Aviso;
-  /** Pergunta qual câmera; nada quando a pessoa desiste. */
-  escolher: (como: OpcoesDaEscolha) => Promise<string | null>;
+  /** Pergunta qual câmera; nada quando a pessoa desiste, ou o sinal desiste por ela. */
+  escolher: (sinal: AbortSignal, textoBotao?: string) => Promise<string | null>;
   /** A câmera ligou, ou outra entrou no lugar dela; nada quando desligou. */
   aoMudar: (transmissao: Transmissao | null, captura: MediaStream | null) => void;
 }
@@ -40,7 +39,7 @@ interface PedidoDeCamera {
   titulo: string;
   perguntar?: boolean;
   /** Abrir a câmera pode demorar, e a pessoa, desistir dela no meio. */
-  desistencia: AbortSignal;
+  sinal: AbortSignal;
 }
 
 type Ligada = Resultado<{ transmissao: Transmissao }> | { ok: false; cancelado: true };
@@ -66,11 +65,11 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
   }
 
   /** A guardada, a do sistema quando não há dúvida, ou a que a pessoa escolher; nada quando ela desiste. */
-  async function decidir(perguntar: boolean, desistencia: AbortSignal): Promise<string | null> {
+  async function decidir(perguntar: boolean, sinal: AbortSignal): Promise<string | null> {
     const guardada = cameraGuardada();
     const cameras = await listarCameras();
     const presente = guardada !== '' && cameras.some(({ deviceId }) => deviceId === guardada);
-    if (perguntar || (!presente && cameras.length > 1)) return escolher({ sinal: desistencia });
+    if (perguntar || (!presente && cameras.length > 1)) return escolher(sinal);
     return presente ? guardada : '';
   }
 
@@ -100,16 +99,16 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
     if (!silencioso) aviso('Câmera desligada.');
   }
 
-  async function ligar({ salaId, titulo, perguntar = false, desistencia }: PedidoDeCamera): Promise<Ligada> {
-    const id = await decidir(perguntar, desistencia);
-    if (id === null || desistencia.aborted) return CANCELADA;
+  async function ligar({ salaId, titulo, perguntar = false, sinal }: PedidoDeCamera): Promise<Ligada> {
+    const id = await decidir(perguntar, sinal);
+    if (id === null || sinal.aborted) return CANCELADA;
     let captura: MediaStream;
     try {
       captura = await capturar(id);
     } catch (erro) {
       return falha(textoDoErro(erro));
     }
-    if (desistencia.aborted) {
+    if (sinal.aborted) {
       pararTrilhas(captura);
       return CANCELADA;
     }
@@ -134,7 +133,7 @@ export function createCamera({ ligacao, getRtcConfig, aviso, escolher, aoMudar }
     async trocar(): Promise<void> {
       const fluxo = noAr.fluxo;
       troca = new AbortController();
-      const id = noAr.transmissao && (await escolher({ textoBotao: 'Usar esta câmera', sinal: troca.signal }));
+      const id = noAr.transmissao && (await escolher(troca.signal, 'Usar esta câmera'));
       if (id === null || !fluxo || noAr.fluxo !== fluxo) return;
       let nova: MediaStream;
       try {

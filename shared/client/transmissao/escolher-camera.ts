@@ -3,23 +3,21 @@ import { type Aviso, modal, soToca } from '../ui/index.ts';
 import { cameraGuardada, capturarCamera, guardarCamera, listarCameras, textoDoErro } from './cameras.ts';
 import { pararTrilhas } from './no-ar.ts';
 
-export interface OpcoesDaEscolha {
-  textoBotao?: string;
-  /** Fecha o diálogo. */
-  sinal?: AbortSignal;
-}
-
-/** Qual câmera, com a imagem dela antes de alguém ver. Nada quando a pessoa desiste; vazio é a do sistema. */
+/**
+ * Qual câmera, com a imagem dela antes de alguém ver. Nada quando a pessoa desiste, ou o sinal fecha o diálogo; vazio é a
+ * do sistema.
+ */
 export async function escolherCamera(
   aviso: Aviso,
-  { textoBotao = 'Ligar câmera', sinal }: OpcoesDaEscolha,
+  sinal: AbortSignal,
+  textoBotao = 'Ligar câmera',
 ): Promise<string | null> {
   const cameras = await listarCameras();
   if (cameras.length === 0) {
     aviso('Nenhuma câmera encontrada neste aparelho.', true);
     return null;
   }
-  if (sinal?.aborted) return null;
+  if (sinal.aborted) return null;
   const previa = el('video', { class: 'camera-previa', autoplay: true, playsinline: true });
   previa.muted = true;
   const situacao = el('p', { class: 'camera-previa-status', role: 'status' });
@@ -94,7 +92,7 @@ export async function escolherCamera(
         responder(escolhida);
       },
     });
-    sinal?.addEventListener('abort', fechar);
+    sinal.addEventListener('abort', fechar);
     abrirPrevia();
   });
 }

@@ -52,7 +52,7 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
   let sumiu: ReturnType<typeof setTimeout> | undefined;
   let vigia: AbortController | null = null;
   /** Corre desde que a imagem parou de chegar. */
-  let semCaminho: ReturnType<typeof setTimeout> | undefined;
+  let semCaminho: ReturnType<typeof setInterval> | undefined;
 
   function enviar(dados: SinalDeTransmissao): void {
     if (!hostSocket) return;
@@ -66,23 +66,19 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
     pc?.close();
   }
 
-  function esperarCaminho(): void {
-    clearTimeout(semCaminho);
-    semCaminho = setTimeout(() => {
+  function vigiarCaminho(falta: boolean): void {
+    clearInterval(semCaminho);
+    const pedir = () => {
       // Depois da própria queda, quem pede é a volta.
       if (transmissaoId && !perdido) ligacao.perguntar('stream:assistir', { id: transmissaoId });
-      esperarCaminho();
-    }, SEM_CAMINHO_MS);
-  }
-  function acharCaminho(): void {
-    clearTimeout(semCaminho);
-    semCaminho = undefined;
+    };
+    semCaminho = falta ? setInterval(pedir, SEM_CAMINHO_MS) : undefined;
   }
 
   function abrir(): void {
     fechar();
     // Uma conexão nova tem o prazo inteiro.
-    if (semCaminho) esperarCaminho();
+    if (semCaminho) vigiarCaminho(true);
     const nova: Conexao = { pc: null, fila: Promise.resolve() };
     conexao = nova;
     nova.fila = getRtcConfig().then((configuracao) => {
@@ -101,8 +97,7 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
       pc.onconnectionstatechange = () => {
         const situacao = SITUACOES[pc.connectionState];
         if (!situacao || conexao !== nova) return;
-        if (situacao !== INSTAVEL) acharCaminho();
-        else if (!semCaminho) esperarCaminho();
+        if (!semCaminho || situacao !== INSTAVEL) vigiarCaminho(situacao === INSTAVEL);
         setStatus(situacao);
       };
     });
@@ -168,7 +163,7 @@ export function createViewer({ ligacao, videoEl, setStatus, getRtcConfig }: Opco
     vigia?.abort();
     vigia = null;
     clearTimeout(sumiu);
-    acharCaminho();
+    vigiarCaminho(false);
     naTela = true;
     vendo = true;
     perdido = false;

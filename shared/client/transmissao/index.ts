@@ -31,9 +31,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     ligacao,
     getRtcConfig: voz.obterIce,
     aviso,
-    async escolher(como) {
+    async escolher(...como) {
       const modulo = await trazer(import('./escolher-camera.ts'));
-      return modulo ? modulo.escolherCamera(aviso, como) : null;
+      return modulo ? modulo.escolherCamera(aviso, ...como) : null;
     },
     aoMudar(minhaCamera, captura) {
       capturaDaCamera = captura;
@@ -41,14 +41,14 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     },
   });
 
-  async function ligarCamera(perguntar: boolean, desistencia: AbortSignal): Promise<void> {
+  async function ligarCamera(perguntar: boolean, sinal: AbortSignal): Promise<void> {
     const salaId = await irParaASala('Entre numa sala ou conversa para ligar a câmera.');
-    if (!salaId || desistencia.aborted || !(await voz.garantirParaTransmitir()) || desistencia.aborted) return;
-    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar, desistencia });
-    if (!desistencia.aborted && !resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
+    if (!salaId || sinal.aborted || !(await voz.garantirParaTransmitir()) || sinal.aborted) return;
+    const resposta = await camera.ligar({ salaId, titulo: estado.eu?.usuario ?? '', perguntar, sinal });
+    if (!sinal.aborted && !resposta.ok && !('cancelado' in resposta)) aviso(resposta.erro, true);
   }
   /** A câmera que ainda liga é do canal em que foi pedida: quem sai dele desiste dela, e no seguinte ninguém a vê. */
-  let ligando: AbortController | null = null;
+  let ligando: AbortController | undefined;
   async function alternarCamera({ perguntar = false } = {}): Promise<void> {
     // Um clique a mais enquanto ela liga não é outro pedido.
     if (ligando?.signal.aborted === false) return;
@@ -58,9 +58,7 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
     }
     const esta = new AbortController();
     ligando = esta;
-    await ligarCamera(perguntar, esta.signal).finally(() => {
-      if (ligando === esta) ligando = null;
-    });
+    await ligarCamera(perguntar, esta.signal).finally(() => esta.abort());
   }
 
   ligarBotoes(nucleo, {
@@ -74,9 +72,9 @@ export function ligarTransmissao(nucleo: Nucleo, { voz, abrirSala }: Vizinhos) {
   // O servidor também encerra, mas sem conexão ele não fica sabendo, e a transmissão voltaria com ela.
   observarJa(['chamada'], () => {
     const { canalId, entrandoEm } = estado.chamada;
-    if (canalId !== null) return;
+    if (canalId) return;
     // Quem troca de canal sai de um antes de entrar no outro.
-    if (entrandoEm === null) ligando?.abort();
+    if (!entrandoEm) ligando?.abort();
     // Depois do aviso de quem saiu da voz.
     queueMicrotask(() => {
       camera.desligar({ silencioso: true });

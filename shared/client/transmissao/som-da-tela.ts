@@ -1,7 +1,7 @@
 import { botaoDeIcone } from '../botoes.ts';
 import { el } from '../dom.ts';
 import { gravarTextoLocal, lerTextoLocal } from '../guardado.ts';
-import { ICONES } from '../icones.ts';
+import { DE_NOVO } from './icones.ts';
 
 const CHAVE_SOM_WEB = 'quorbel.somTransmissao';
 
@@ -66,7 +66,7 @@ export function criarEscolhaDeSom(): { elemento: HTMLElement; valor: () => Escol
   const lista = el('select', { id: 'som-da-tela', 'aria-describedby': 'som-da-tela-dica' });
   const dica = el('small', { id: 'som-da-tela-dica' });
   const titulo = 'Procurar de novo os dispositivos de áudio';
-  const procurarDeNovo = botaoDeIcone(titulo, ICONES.deNovo, () => carregar(true), { class: 'btn btn-fantasma' });
+  const procurarDeNovo = botaoDeIcone(titulo, DE_NOVO, () => carregar(true), { class: 'btn btn-fantasma' });
 
   function valor(): EscolhaDeSom {
     if (lista.value === 'navegador') return { tipo: 'navegador' };

@@ -18,7 +18,7 @@ test.each([
   vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia() {} } });
   vi.stubGlobal('requestAnimationFrame', () => {});
   const pagina = criarEstado();
-  const irAoCanal = (canalId: string) => pagina.mudar({ chamada: { ...pagina.estado.chamada, canalId } });
+  const irAoCanal = (canalId: string) => pagina.mudar({ chamada: { ...pagina.estado.chamada, salaId: 's1', canalId } });
   irAoCanal('v1');
   let dialogo: OpcoesDoDialogo | undefined;
   const tela = criarTela(

@@ -117,12 +117,12 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, trazer }: Nucleo
   async function comecar(salaId: string, escolhida: TelaEscolhida, saiu: () => boolean): Promise<void> {
     comecando = true;
     tela = escolhida;
-    const { canalId } = estado.chamada;
+    const { canalId, salaId: salaDaChamada } = estado.chamada;
+    // Quem é levado a outro canal enquanto ela se abre a mostraria a quem está nele. De outra sala, é ela que o traz.
+    const trocou = () => salaDaChamada === salaId && canalId !== estado.chamada.canalId;
     try {
       const captura = await escolhida.captura;
-      // Quem foi levado a outro canal enquanto escolhia a mostraria a quem está nele.
-      const trocou = canalId !== null && canalId !== estado.chamada.canalId;
-      if (captura) await porNoAr(salaId, captura, escolhida, () => trocou || saiu() || tela !== escolhida);
+      if (captura) await porNoAr(salaId, captura, escolhida, () => trocou() || saiu() || tela !== escolhida);
     } finally {
       comecando = false;
       if (!noAr.transmissao) {
@@ -149,10 +149,8 @@ export function criarTela({ plataforma, pagina, ligacao, aviso, trazer }: Nucleo
   ): Promise<void> {
     const [trilha] = captura.getVideoTracks();
     const pronta = await entrarNaVoz(salaId, desistiu);
-    // O som pode esperar por uma permissão, e a tela continua a ser deste canal.
-    const { canalId } = estado.chamada;
     const semSom = pronta ? await completarSom(captura) : null;
-    if (!trilha || !pronta || desistiu() || canalId !== estado.chamada.canalId) {
+    if (!trilha || !pronta || desistiu()) {
       pararTrilhas(captura);
       return;
     }

@@ -5,7 +5,8 @@ import type { Nucleo } from '../../nucleo/nucleo.ts';
 /** O "+" ao lado da caixa: o que mais cabe numa conversa, além de texto. */
 export function criarMais(
   nucleo: Nucleo,
-  { receber, abrirCanal }: { receber: (arquivos: File[]) => unknown; abrirCanal: (canalId: string) => unknown },
+  receber: (arquivos: File[]) => unknown,
+  abrirCanal: (canalId: string) => unknown,
 ) {
   const { pagina, menu, trazer, aviso } = nucleo;
   /**
@@ -22,11 +23,11 @@ export function criarMais(
     },
     onchange() {
       const arquivos = [...(escolher.files ?? [])];
-      const outro = para !== null && para !== pagina.canalAtual();
+      const outro = para && para !== pagina.canalAtual();
       para = null;
       // O mesmo arquivo pode ser escolhido de novo.
       escolher.value = '';
-      if (outro) aviso('A conversa para a qual você escolhia o arquivo não está mais aberta.', true);
+      if (outro) aviso('O arquivo era para outra conversa.', true);
       else receber(arquivos);
     },
   });

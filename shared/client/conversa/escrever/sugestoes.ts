@@ -23,7 +23,7 @@ type Comando = (typeof COMANDOS_BOT)[number];
 export const pareceComando = (texto: string): boolean => /^\/\S/.test(texto);
 /** Um comando com certeza: os outros nomes por que o bot atende, só o servidor conhece. */
 export const ehComando = (texto: string): boolean =>
-  COMANDOS_BOT.some(({ nome }) => texto.toLowerCase().split(/\s/)[0] === `/${nome}`);
+  COMANDOS_BOT.some(({ nome }) => nome === /^\/(\S*)/.exec(texto)?.[1]?.toLowerCase());
 
 /** O id da linha escolhida: o foco fica na caixa, e é por ele que um leitor de tela sabe qual é. */
 const ESCOLHIDO = 'comando-escolhido';

@@ -74,12 +74,10 @@ export function criarAcoesDoChat(nucleo: Nucleo, { compositor, irPara }: OpcoesD
       popover.abrir(painel, ancora, { lado: 'acima', alinhar: 'meio' });
     },
     reagir: (m: Mensagem, emoji: string) =>
-      escolher(`mensagem ${m.id} ${emoji}`, emoji, () =>
-        emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.'),
-      ),
+      escolher(`${m.id} ${emoji}`, emoji, () => emitir('chat:reagir', { ...alvo(m), emoji }, 'Não consegui reagir.')),
     // De uma resposta só, quem vai a outra e volta quer a primeira.
     votar: (m: Mensagem, opcao: number) =>
-      escolher(m.enquete?.multipla ? `voto ${m.id} ${opcao}` : `voto ${m.id}`, opcao, () =>
+      escolher(`${m.id} voto ${m.enquete?.multipla && opcao}`, opcao, () =>
         emitir('chat:votar', { ...alvo(m), opcao }, 'Não consegui votar.'),
       ),
   };

@@ -44,7 +44,7 @@ export function criarRolagem(chat: HTMLElement, { aoMudar, aoChegarAoTopo }: Opc
   const elementoDe = (id: string) => chat.querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
   const yDe = (elemento: HTMLElement) => elemento.getBoundingClientRect().top - chat.getBoundingClientRect().top;
   const fim = () => Math.max(chat.scrollHeight - chat.clientHeight, 0);
-  const ateOFim = () => Math.max(chat.scrollHeight - chat.scrollTop - chat.clientHeight, 0);
+  const ateOFim = () => Math.max(fim() - chat.scrollTop, 0);
   const pertoDoFim = () => ateOFim() < FOLGA;
 
   /** Onde a rolagem tem de estar para o lugar se ver. */
