@@ -18,8 +18,8 @@ import { FORA_DA_VOZ, PROBLEMA, Sessoes } from './sessoes.ts';
 import type { Youtube } from './youtube.ts';
 
 const VIGIA_MS = 15_000;
-/** Onde o bot não escreve, estes comandos ficariam sem resposta. Os outros se ouvem. */
-const FALAM: ReadonlySet<Comando> = new Set(['help', 'np', 'queue', 'volume', 'loop', 'shuffle', 'remove', 'clear']);
+/** O que estes comandos fazem se ouve. Os outros, onde o bot não escreve, ficariam sem resposta. */
+const SE_OUVEM: ReadonlySet<Comando> = new Set(['play', 'skip', 'stop', 'leave', 'pause', 'resume']);
 const SEM_ESCREVER = 'Não posso escrever neste canal. Para eu responder aqui, me dê um cargo que possa.';
 
 export { FORA_DA_VOZ, PROBLEMA } from './sessoes.ts';
@@ -101,7 +101,7 @@ export class Musica {
     if (this.sessoes.fechadas) return falha(PROBLEMA);
     const sessao = this.sessoes.da(salaId);
     const escreve = this.salas.mensagens.ondeEscrever(salaId, bot.ID, canalId).ok;
-    if (!escreve && (FALAM.has(lido.nome) || (lido.nome === 'play' && lido.args))) return falha(SEM_ESCREVER);
+    if (!escreve && (!SE_OUVEM.has(lido.nome) || (lido.nome === 'play' && lido.args))) return falha(SEM_ESCREVER);
     if (sessao && canalId && escreve) sessao.canalTexto = canalId;
     return this.atender(lido, { usuario, salaId, canalId });
   }

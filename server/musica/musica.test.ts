@@ -90,7 +90,7 @@ test('cada comando só vale onde e para quem pode', async () => {
   expect(await escrever('ana', '/play sol', 'mural')).toBe(semEscrever);
   await casa.tocar('ana', 'sol');
   dito.splice(0);
-  for (const comando of ['/help', '/np', '/queue', '/volume 80', '/loop', '/shuffle', '/rm 1', '/clear']) {
+  for (const comando of ['/help', '/np', '/queue', '/volume 80', '/loop', '/shuffle', '/rm 1', '/clear', '/seek 9']) {
     expect(await escrever('ana', comando, 'mural'), comando).toBe(semEscrever);
   }
   // O que se ouve não precisa de resposta, e o que o bot contar depois vai para onde se lê.
