@@ -67,6 +67,8 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
       socket.destroy();
       return;
     }
+    // Atrás de outra na mesma conexão, a resposta ficaria inteira na memória, e para sempre se a conexão caísse.
+    if (!res.socket) await new Promise((livre) => res.once('socket', livre));
     const dono = deQuem(req, opcoes);
     await opcoes.turnos.vez(...dono);
     // Quem foi embora levou o corpo do pedido.
