@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type RequestListener, request } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener, request, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
+import { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { loadConfig } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
@@ -17,6 +18,10 @@ async function subir(atender: RequestListener): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
+function* semFim() {
+  for (;;) yield Buffer.alloc(65_536);
+}
+
 test('as respostas que alguém pede e não lê não se juntam na memória, e as dos outros chegam', async () => {
   const grande = Buffer.alloc(20 * 1024 ** 2);
   const cortadas: string[] = [];
@@ -24,7 +29,8 @@ test('as respostas que alguém pede e não lê não se juntam na memória, e as 
     req.socket.once('close', () => cortadas.push(req.url ?? ''));
     if (req.url !== '/comprimida') return res.end(grande);
     // O que se comprime espera ao lado: na fila da resposta há só um pedaço.
-    return res.setHeader('Content-Encoding', 'gzip').write('começo');
+    res.setHeader('Content-Encoding', 'gzip');
+    return Readable.from(semFim()).pipe(res);
   });
   const pedir = async (de: string, path: string): Promise<IncomingMessage> => {
     const pedido = request({ port, path, headers: { authorization: `Bearer ${de}` } }).end();
@@ -52,4 +58,14 @@ test('o que se pede de uma vez na mesma conexão só se prepara quando chega a h
   conexao.destroy();
   await once(request({ port, path: '/outra' }).end(), 'response');
   expect(preparadas).toEqual(['/a', '/b', '/parada', '/outra']);
+});
+
+test('muitas páginas que se comprimem ao mesmo tempo chegam todas: ninguém ainda deixou de as ler', async () => {
+  const comecadas: ServerResponse[] = [];
+  const port = await subir((_req, res) => {
+    res.setHeader('Content-Encoding', 'gzip');
+    if (comecadas.push(res) === 200) for (const cada of comecadas) cada.end();
+  });
+  const pedir = () => once(request({ port }).end(), 'response');
+  expect(await Promise.all(Array.from({ length: 200 }, pedir))).toHaveLength(200);
 });
