@@ -88,7 +88,7 @@ export function montarHttp(app: Express, opcoes: Opcoes): void {
   // Procurar no disco um arquivo que não há tirou o pedido da vez de quem o fez.
   app.use(async (req, _res, seguir) => {
     await vezDoPedido(req, opcoes);
-    seguir();
+    if (!req.socket.destroyed) seguir();
   });
   app.use(criarInstaladores({ estatisticas, log }));
 

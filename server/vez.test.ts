@@ -1,27 +1,37 @@
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, request } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer, type IncomingMessage, type RequestListener, request, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { loadConfig } from '../shared/config.ts';
 import type { Contas } from '../shared/contas/index.ts';
 import { criarTurnos } from '../shared/turnos.ts';
 import { atenderPorVez } from './vez.ts';
 
-test('as respostas que alguém pede e não lê não se juntam na memória, e as dos outros chegam', async () => {
-  const grande = Buffer.alloc(20 * 1024 ** 2);
-  const cortadas: string[] = [];
-  const server = createServer((req, res) => {
-    req.socket.once('close', () => cortadas.push(req.url ?? ''));
-    if (req.url !== '/comprimida') return res.end(grande);
-    // O que se comprime espera ao lado: na fila da resposta há só um pedaço.
-    return res.setHeader('Content-Encoding', 'gzip').write('começo');
-  });
+async function subir(atender: RequestListener): Promise<number> {
+  const server = createServer(atender);
   // Quem pede é quem o token diz.
   const contas = { sessoes: { donoDaSessao: (token: string) => token } } as unknown as Contas;
   atenderPorVez(server, { contas, config: loadConfig({}), turnos: criarTurnos() });
   await new Promise<void>((pronto) => server.listen(0, '127.0.0.1', pronto));
-  const { port } = server.address() as AddressInfo;
   onTestFinished(() => void server.close().closeAllConnections());
+  return (server.address() as AddressInfo).port;
+}
+
+function* semFim() {
+  for (;;) yield Buffer.alloc(65_536);
+}
+
+test('as respostas que alguém pede e não lê não se juntam na memória, e as dos outros chegam', async () => {
+  const grande = Buffer.alloc(20 * 1024 ** 2);
+  const cortadas: string[] = [];
+  const port = await subir((req, res) => {
+    req.socket.once('close', () => cortadas.push(req.url ?? ''));
+    if (req.url !== '/comprimida') return res.end(grande);
+    // O que se comprime espera ao lado: na fila da resposta há só um pedaço.
+    res.setHeader('Content-Encoding', 'gzip');
+    return Readable.from(semFim()).pipe(res);
+  });
   const pedir = async (de: string, path: string): Promise<IncomingMessage> => {
     const pedido = request({ port, path, headers: { authorization: `Bearer ${de}` } }).end();
     const [resposta] = (await once(pedido, 'response')) as [IncomingMessage];
@@ -34,4 +44,28 @@ test('as respostas que alguém pede e não lê não se juntam na memória, e as 
   let lidos = 0;
   for await (const parte of await pedir('ana', '/lida')) lidos += parte.length;
   expect(lidos).toBe(grande.length);
+});
+
+test('o que se pede de uma vez na mesma conexão só se prepara quando chega a hora de o mandar', async () => {
+  const preparadas: string[] = [];
+  const port = await subir((req, res) => {
+    preparadas.push(req.url ?? '');
+    if (req.url !== '/parada') res.end();
+  });
+  const conexao = connect(port, '127.0.0.1');
+  for (const path of ['/a', '/b', '/parada', '/nunca']) conexao.write(`GET ${path} HTTP/1.1\r\nHost: x\r\n\r\n`);
+  await expect.poll(() => preparadas).toContain('/parada');
+  conexao.destroy();
+  await once(request({ port, path: '/outra' }).end(), 'response');
+  expect(preparadas).toEqual(['/a', '/b', '/parada', '/outra']);
+});
+
+test('muitas páginas que se comprimem ao mesmo tempo chegam todas: ninguém ainda deixou de as ler', async () => {
+  const comecadas: ServerResponse[] = [];
+  const port = await subir((_req, res) => {
+    res.setHeader('Content-Encoding', 'gzip');
+    if (comecadas.push(res) === 200) for (const cada of comecadas) cada.end();
+  });
+  const pedir = () => once(request({ port }).end(), 'response');
+  expect(await Promise.all(Array.from({ length: 200 }, pedir))).toHaveLength(200);
 });

@@ -21,6 +21,8 @@ export interface OpcoesDaVez {
 
 /** O que se comprime na hora, e por isso não diz o tamanho, espera inteiro fora da fila, ao lado do que o comprime. */
 function porLer(res: ServerResponse): number {
+  // Quem lê tudo o que já saiu não deixa nada à espera: uma página que só começa passa na frente dos que não leem.
+  if (res.writableLength === 0) return 0;
   const comprimindo = res.hasHeader('Content-Encoding') && !res.hasHeader('Content-Length');
   return res.writableLength + (comprimindo ? MIB : 0);
 }
@@ -67,6 +69,8 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
       socket.destroy();
       return;
     }
+    // Atrás de outra na mesma conexão, a resposta ficaria inteira na memória, e para sempre se a conexão caísse.
+    if (!res.socket) await new Promise((livre) => res.once('socket', livre));
     const dono = deQuem(req, opcoes);
     await opcoes.turnos.vez(...dono);
     // Quem foi embora levou o corpo do pedido.

@@ -56,8 +56,8 @@ test('os sinais de quem entra numa chamada cheia chegam todos, e os de quem só 
   const gente = await Promise.all(nomes.map((nome) => tr.ligar(nome)));
   for (const quem of gente) await quem.pedir('voz:entrar', { canalId: sala.voz });
   const [chega, abusa, alvo, ...outras] = gente as [Cliente, Cliente, Cliente, ...Cliente[]];
-  const mandar = (de: Cliente, para: Cliente, bytes: number) =>
-    de.socket.emit('voz:sinal', { para: para.id, dados: 'x'.repeat(bytes) });
+  const mandar = (de: Cliente, para: Cliente, letras: number, letra = 'x') =>
+    de.socket.emit('voz:sinal', { para: para.id, dados: letra.repeat(letras) });
   const chegaram = async (a: Cliente) => (await a.ouviuDe('voz:sinal')).length;
 
   // A voz, a câmera dos dois lados e uma tela, com os caminhos de cada ligação.
@@ -66,11 +66,16 @@ test('os sinais de quem entra numa chamada cheia chegam todos, e os de quem só 
   await chega.ouviu();
   for (const outra of [abusa, alvo, ...outras]) expect(await chegaram(outra)).toBe(ligacoes.length);
 
-  for (let vez = 0; vez < 100; vez++) mandar(abusa, alvo, 60_000);
+  for (let vez = 0; vez < 100; vez++) {
+    mandar(abusa, alvo, 60_000);
+    // Cada uma destas letras ocupa seis bytes na linha.
+    mandar(abusa, outras[1] as Cliente, 10_000, '\u0001');
+  }
   for (const de of [abusa, chega]) mandar(de, outras[0] as Cliente, 6200);
   mandar(chega, alvo, 6200);
   await Promise.all([abusa.ouviu(), chega.ouviu()]);
   expect([await chegaram(alvo), await chegaram(outras[0] as Cliente)]).toEqual([5, 2]);
+  expect(await chegaram(outras[1] as Cliente)).toBe(4);
 });
 
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {

@@ -38,8 +38,9 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
       baldes[qual].take(data.conta.id, Math.min(quantas, baldes[qual].capacity)).allowed,
     /** Só para quem já se sabe que pode ouvir o sinal: cada destino ocupa memória. */
     cabeNaLinha(conexao: Conexao, para: string, dados: unknown): boolean {
-      // Em JSON, um pedaço binário viraria uma lista enorme de números.
-      const bytes = serialize(dados).length;
+      // Na linha ele vai em JSON, onde um caractere pode ocupar seis bytes. Levado direto para lá, um pedaço binário viraria
+      // uma lista enorme de números.
+      const bytes = Buffer.byteLength(JSON.stringify(serialize(dados).toString('latin1')));
       return sinais.take(par(conexao.data.conta.id, para), Math.min(bytes, sinais.capacity)).allowed;
     },
     podeInterromper: (como: keyof typeof interrupcoes, de: string, para: string): boolean =>
