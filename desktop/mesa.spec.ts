@@ -301,18 +301,15 @@ test('os botões da janela respondem também com as configurações abertas, que
   await expect(page.getByRole('dialog')).toBeHidden();
 });
 
-test('reiniciar pergunta pelo que se perde, e o que se escrevia espera pela mesma conta', async ({
-  browser,
-  context,
-  page,
-}) => {
+test('reiniciar pergunta pelo que se perde, e o que se escrevia espera pela mesma conta', async ({ browser, page }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   const link = await criarSala(ana, 'Bilhetes');
-  const casca = await mesa.abrir(page, { respostas: { 'link.pendente': conviteDe(link) } });
+  const casca = await mesa.abrir(page);
   await entrarNaMesa(page, 'Bia');
+  await casca.avisar('link.aoReceber', conviteDe(link));
   await expect(page.getByText('Bem-vindo à sala!')).toBeVisible();
-  const caixa = (janela: Page) => janela.getByLabel('Mensagem', { exact: true });
-  await caixa(page).fill('ainda não acabei');
+  const caixa = page.getByLabel('Mensagem', { exact: true });
+  await caixa.fill('ainda não acabei');
   await entrarNaVoz(page);
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.0' });
   await casca.avisar('aoAtualizacaoPronta', { versao: '1.5.1' });
@@ -326,19 +323,19 @@ test('reiniciar pergunta pelo que se perde, e o que se escrevia espera pela mesm
   await page.getByRole('button', { name: 'Reiniciar', exact: true }).click();
   await pergunta.getByRole('button', { name: 'Reiniciar mesmo assim' }).click();
   await expect.poll(() => casca.pedidos('instalarAtualizacao')).toHaveLength(1);
-  await page.close();
 
-  const outra = await context.newPage();
-  await mesa.abrir(outra);
-  await outra.getByRole('button', { name: 'Bilhetes' }).first().click();
-  await expect(caixa(outra)).toHaveValue('ainda não acabei');
-  const guardados = () => outra.evaluate('Object.keys(localStorage).filter((chave) => chave.includes("rascunho"))');
+  // A janela que volta só tem o que ficou no disco.
+  await page.addInitScript('sessionStorage.clear()');
+  await page.reload();
+  await page.getByRole('button', { name: 'Bilhetes' }).first().click();
+  await expect(caixa).toHaveValue('ainda não acabei');
+  const guardados = () => page.evaluate('Object.keys(localStorage).filter((chave) => chave.includes("rascunho"))');
   expect(await guardados()).toHaveLength(1);
-  await outra.request.post(`${servidor.url}/api/auth/sair`, {
-    headers: { Authorization: `Bearer ${await sessaoDe(outra)}`, 'X-Quorbel': '1' },
+  await page.request.post(`${servidor.url}/api/auth/sair`, {
+    headers: { Authorization: `Bearer ${await sessaoDe(page)}`, 'X-Quorbel': '1' },
   });
-  await outra.reload();
-  await expect(outra.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Entrar no Quorbel' })).toBeVisible();
   expect(await guardados()).toEqual([]);
 });
 
