@@ -69,3 +69,16 @@ test('muitas páginas que se comprimem ao mesmo tempo chegam todas: ninguém ain
   const pedir = () => once(request({ port }).end(), 'response');
   expect(await Promise.all(Array.from({ length: 200 }, pedir))).toHaveLength(200);
 });
+
+test('de muitos pedidos que não acabam de chegar, cada novo não faz olhar para todos', async () => {
+  let chegaram = 0;
+  let olhadas = 0;
+  const port = await subir((_req, res) => {
+    chegaram++;
+    Object.defineProperty(res, 'writableLength', { get: () => 0 * ++olhadas });
+  });
+  const pedidos = Array.from({ length: 600 }, () => request({ port, method: 'POST' }).on('error', () => {}));
+  for (const pedido of pedidos) pedido.write('metade');
+  await expect.poll(() => chegaram).toBe(pedidos.length);
+  expect(olhadas).toBeLessThan(60 * pedidos.length);
+});

@@ -48,13 +48,19 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
     semResposta.set(socket, agora);
     return agora;
   };
-  /** As respostas que cada um ainda não leu até o fim. */
-  const abertas = new Map<string, Set<ServerResponse>>();
+  /** As respostas que cada um ainda não leu até o fim, e quantas se abriram desde que se olhou para todas. */
+  const abertas = new Map<string, { dela: Set<ServerResponse>; novas: number }>();
   function abrirResposta(res: ServerResponse, quem: string, semConta: boolean): void {
-    const dela = abertas.get(quem) ?? new Set();
+    const respostas = abertas.get(quem) ?? { dela: new Set(), novas: 0 };
+    const { dela } = respostas;
     const cabem = semConta ? POR_LER_MAX.semConta : POR_LER_MAX.comConta;
-    for (const parada of sobras([...dela], porLer, cabem)) parada.destroy();
-    abertas.set(quem, dela.add(res));
+    // Com milhares de pedidos que não acabam de chegar, olhar para todos a cada novo ocuparia o servidor.
+    if (++respostas.novas > dela.size / 50) {
+      respostas.novas = 0;
+      for (const parada of sobras([...dela], porLer, cabem)) parada.destroy();
+    }
+    dela.add(res);
+    abertas.set(quem, respostas);
     res.once('close', () => {
       dela.delete(res);
       if (dela.size === 0) abertas.delete(quem);

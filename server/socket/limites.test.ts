@@ -78,6 +78,19 @@ test('os sinais de quem entra numa chamada cheia chegam todos, e os de quem só 
   expect(await chegaram(outras[1] as Cliente)).toBe(4);
 });
 
+test('um pedaço binário repetido num sinal não derruba quem o receberia', async () => {
+  tr = await subirTempoReal();
+  const sala = tr.criarSala('ana', 'bia');
+  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+  for (const quem of [ana, bia]) await quem.pedir('voz:entrar', { canalId: sala.voz });
+  const dados = Array(11).fill({ _placeholder: true, num: 0 });
+  const { engine } = ana.socket.io;
+  engine.write(`51-${JSON.stringify(['voz:sinal', { para: bia.id, dados }])}`);
+  engine.write(Buffer.alloc(1) as never);
+  await ana.ouviu();
+  expect(await bia.ouviuDe('voz:sinal')).toEqual([]);
+});
+
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {
   tr = await subirTempoReal();
   const sala = tr.criarSala('ana', 'bia');

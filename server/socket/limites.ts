@@ -1,7 +1,16 @@
-import { serialize } from 'node:v8';
 import type { Configuracao } from '../../shared/config.ts';
 import { TokenBucket } from '../../shared/limite.ts';
 import type { Conexao } from './conexoes.ts';
+
+/**
+ * Um pedaço binário pode vir repetido mil vezes no mesmo sinal, e a página que recebe mais de dez cai na hora. O que vem
+ * fundo demais nem se consegue mandar, e cada tentativa ia para o log.
+ */
+const nenhumaPaginaManda = (dados: unknown, niveis = 5): boolean =>
+  ArrayBuffer.isView(dados) ||
+  (typeof dados === 'object' &&
+    dados !== null &&
+    (niveis === 0 || Object.values(dados).some((dentro) => nenhumaPaginaManda(dentro, niveis - 1))));
 
 /**
  * Quanto cada pessoa pode fazer seguido, por todas as conexões dela, e sem recomeçar quando uma acaba. Um pedido
@@ -38,9 +47,8 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
       baldes[qual].take(data.conta.id, Math.min(quantas, baldes[qual].capacity)).allowed,
     /** Só para quem já se sabe que pode ouvir o sinal: cada destino ocupa memória. */
     cabeNaLinha(conexao: Conexao, para: string, dados: unknown): boolean {
-      // Na linha ele vai em JSON, onde um caractere pode ocupar seis bytes. Levado direto para lá, um pedaço binário viraria
-      // uma lista enorme de números.
-      const bytes = Buffer.byteLength(JSON.stringify(serialize(dados).toString('latin1')));
+      if (nenhumaPaginaManda(dados)) return false;
+      const bytes = Buffer.byteLength(JSON.stringify(dados));
       return sinais.take(par(conexao.data.conta.id, para), Math.min(bytes, sinais.capacity)).allowed;
     },
     podeInterromper: (como: keyof typeof interrupcoes, de: string, para: string): boolean =>
