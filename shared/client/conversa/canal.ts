@@ -36,12 +36,14 @@ export function criarCanalAberto(
     if (!conhecidas) return;
     const acima = lista.lendoAcima();
     const ids = new Set(mensagens.map(({ id }) => id));
-    if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
-      if (acima) lista.pararEm(conhecidas.at(-1)?.id ?? 0);
+    const primeira = mensagens[0]?.id ?? 0;
+    const antes = conhecidas.findLast(({ id }) => id <= primeira)?.id ?? 0;
+    // Uma mais nova pode ter chegado enquanto este trecho vinha, e não prova nada.
+    if (antes < primeira && (conhecidas[0]?.id ?? 0) < primeira) {
+      if (acima) lista.pararEm(antes);
       else lista.abrir(mensagens, lidaAte);
       return;
     }
-    const primeira = mensagens[0]?.id ?? 0;
     for (const { id } of conhecidas) if (id >= primeira && !ids.has(id)) lista.remover(id);
     for (const m of mensagens) {
       const conhecida = lista.mensagem(m.id);
