@@ -221,6 +221,12 @@ test('quem sai numa aba sai de todas, mesmo sem ter aberto uma sala', async ({ b
   await naCapa.goto(servidor.url);
   await expect(noInicio.locator('#eu-nome')).toHaveText('Ana');
   await expect(naCapa.getByRole('link', { name: 'Abrir o Quorbel' })).toBeVisible();
+  // O servidor já a pôs para fora, e a resposta demora.
+  await ana.route('**/api/auth/sair', async (rota) => {
+    const response = await rota.fetch();
+    await ana.waitForTimeout(2500);
+    await rota.fulfill({ response }).catch(() => {});
+  });
   await sairDaConta(ana);
   await expect(ana).toHaveURL(`${servidor.url}/`);
   await expect(noInicio).toHaveURL(/\/entrar\?voltar=/);

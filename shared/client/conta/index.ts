@@ -68,8 +68,10 @@ export function ligarConta(nucleo: Nucleo, recursos: RecursosDaConta): void {
 
   async function sair(): Promise<void> {
     if (!(await confirmar({ titulo: 'Sair da sua conta?', botao: 'Sair', perigo: true }))) return;
-    transmissao.tela.parar({ silencioso: true });
+    transmissao.encerrar();
     await notificacoes.sair();
+    // O servidor fecharia a conexão antes de responder, e a página, tentando voltar, iria parar no login.
+    ligacao.encerrar();
     // Sem rede também se sai daqui.
     await api.sair().catch(() => {});
     plataforma.aoSair();

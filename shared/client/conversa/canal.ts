@@ -36,12 +36,14 @@ export function criarCanalAberto(
     if (!conhecidas) return;
     const acima = lista.lendoAcima();
     const ids = new Set(mensagens.map(({ id }) => id));
-    if (ids.size > 0 && !conhecidas.some(({ id }) => ids.has(id))) {
-      if (acima) lista.pararEm(conhecidas.at(-1)?.id ?? 0);
+    const primeira = mensagens[0]?.id ?? 0;
+    const antes = conhecidas.findLast(({ id }) => id <= primeira)?.id ?? 0;
+    // Uma mais nova pode ter chegado enquanto este trecho vinha, e não prova nada.
+    if (antes < primeira && (conhecidas[0]?.id ?? 0) < primeira) {
+      if (acima) lista.pararEm(antes);
       else lista.abrir(mensagens, lidaAte);
       return;
     }
-    const primeira = mensagens[0]?.id ?? 0;
     for (const { id } of conhecidas) if (id >= primeira && !ids.has(id)) lista.remover(id);
     for (const m of mensagens) {
       const conhecida = lista.mensagem(m.id);
@@ -53,15 +55,15 @@ export function criarCanalAberto(
 
   /** `guardado` é o que já se tinha visto do canal; a resposta do servidor ainda vem. */
   function mostrar({ mensagens, lidaAte }: TrechoDaConversa, { comparar = false, guardado = false } = {}): void {
-    const ultima = mensagens.at(-1)?.id ?? 0;
-    // Quem já está no fim, e não há nada depois dele, não volta à barra de novas.
-    if (comparar && (lista.lendoAcima() || lista.vendoAte(ultima))) {
+    const novas = mensagens.filter(({ id }) => id > (lidaAte ?? 0));
+    // Quem já está no fim, e tem na tela tudo o que há de novo, não volta à barra. A última sozinha pode ter acabado de chegar.
+    if (comparar && (lista.lendoAcima() || lista.vendo(novas))) {
       juntar({ mensagens, lidaAte });
       lista.confirmar();
       return;
     }
     const jaEsta = comparar && mesmasMensagens(lista.ultimas(MENSAGENS_POR_CANAL), mensagens);
-    if (!jaEsta || (lidaAte ?? 0) < ultima) lista.abrir(mensagens, lidaAte, guardado);
+    if (!jaEsta || novas[0]) lista.abrir(mensagens, lidaAte, guardado);
     else lista.confirmar();
   }
 

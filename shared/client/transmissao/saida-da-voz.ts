@@ -1,7 +1,7 @@
 import type { EstadoDaPagina } from '../nucleo/estado.ts';
 
 /**
- * Para uma transmissão que começa: escolher a tela ou a câmera demora, e quem sai da voz enquanto isso não volta ao ar.
+ * Para uma transmissão que começa: escolher a tela demora, e quem sai da voz enquanto isso não volta ao ar.
  * Pergunte depois de cada espera.
  */
 export function vigiarSaidaDaVoz({ estado }: EstadoDaPagina): () => boolean {

@@ -437,8 +437,9 @@ export function controleChat(opcoes: OpcoesDaLista) {
      * que está na tela ainda é de antes.
      */
     lendoAcima: () => noPassado || (!montando && rolagem.lendoAcima()),
-    /** A pessoa está no fim da conversa, e ele é esta mensagem. */
-    vendoAte: (ultima: number) => !montando && rolagem.noFim() && lista.at(-1)?.id === ultima,
+    /** A pessoa está no fim da conversa, e acima dele não falta nenhuma destas. */
+    vendo: (novas: readonly Mensagem[]) =>
+      !montando && rolagem.noFim() && novas.length > 0 && novas.every(({ id }) => elementoDe(id)),
     /** Depois de `ultima` falta um pedaço da conversa. Quem lê antes dele fica, e o botão leva às mais recentes. */
     pararEm(ultima: number): void {
       for (const { id } of lista.filter((m) => m.id > ultima)) remover(id);
