@@ -4,10 +4,10 @@ import type { Request } from 'express';
 const POR_PESSOA = 8;
 
 /**
- * Os arquivos que cada pessoa está mandando. Um envio pela metade ocupa memória enquanto o resto não vem: quem começa
- * mais um do que pode perde o que está calado há mais tempo.
+ * O que cada pessoa está mandando. Um envio pela metade ocupa memória enquanto o resto não vem: quem começa mais um do
+ * que pode perde o que está calado há mais tempo.
  */
-export function criarEmCurso() {
+export function criarEmCurso(porPessoa = POR_PESSOA) {
   /** De cada pessoa, o que falou por último fica por último. */
   const emCurso = new Map<string, Set<Request>>();
 
@@ -15,7 +15,7 @@ export function criarEmCurso() {
     const dela = emCurso.get(dono) ?? new Set();
     emCurso.set(dono, dela);
     const [calado] = dela;
-    if (calado && dela.size >= POR_PESSOA) {
+    if (calado && dela.size >= porPessoa) {
       dela.delete(calado);
       calado.destroy();
     }

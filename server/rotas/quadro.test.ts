@@ -1,3 +1,4 @@
+import { request } from 'node:http';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { rotas } from '../../shared/protocolo/rotas.ts';
 import { subirApi } from '../../testes/api.ts';
@@ -28,6 +29,20 @@ test('o corpo de quem não entrou só se lê até onde vai um formulário', asyn
     return (await fetch(`${api.url}/api/auth/entrar`, { method: 'POST', headers, body })).status;
   };
   expect([await enviar(5000), await enviar(50_000), await enviar(50_000, `Bearer ${token}`)]).toEqual([401, 500, 401]);
+});
+
+test('os pedidos que uma pessoa não acaba de mandar não se juntam na memória', async () => {
+  const { token } = api.pessoa('bia');
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', 'content-length': 100 };
+  let abertos = 60;
+  const pedidos = Array.from({ length: abertos }, () => {
+    const pedido = request(`${api.url}/api/salas`, { method: 'POST', headers });
+    pedido.on('error', () => {}).on('close', () => abertos--);
+    return pedido;
+  });
+  for (const pedido of pedidos) pedido.write('{');
+  await expect.poll(() => abertos).toBe(50);
+  for (const pedido of pedidos) pedido.destroy();
 });
 
 test('a imagem de um link, cujo endereço qualquer um escolhe, não gasta nada de quem a vê', async () => {

@@ -7,6 +7,7 @@ import { ler } from '../../shared/protocolo/campos.ts';
 import type { LinhaDaSala } from '../../shared/protocolo/registros.ts';
 import { type NomeDeRota, type PedidoDaRota, type RespostaDaRota, rotas } from '../../shared/protocolo/rotas.ts';
 import type { Salas } from '../../shared/salas/index.ts';
+import { criarEmCurso } from '../arquivos/em-curso.ts';
 import { donoDoEndereco } from '../endereco.ts';
 import type { Limites } from '../limites.ts';
 import { Resposta, recusar } from '../resposta.ts';
@@ -88,6 +89,9 @@ interface Opcoes {
   log: Log;
 }
 
+/** Os pedidos de uma pessoa que ainda estão chegando: os das páginas são curtos, e chegam de uma vez. */
+const CORPOS_POR_PESSOA = 50;
+
 const temMarca = (req: Request): boolean => req.get('x-quorbel') === '1';
 /** Ninguém está logado, ou a conta acabou no meio do pedido. */
 export const semConta = () => recusar(401, 'Faça login para continuar.');
@@ -98,12 +102,20 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   const lerJson = express.json({ limit: 65_536 });
   // De quem não entrou só vêm formulários curtos, e um corpo que não acaba de chegar ocupa memória até o prazo.
   const lerJsonDeFora = express.json({ limit: 8192 });
+  const chegando = criarEmCurso(CORPOS_POR_PESSOA);
   router.use((req, res, seguir) => {
     // Uma leitura não tem corpo, e esperar por um a tiraria da vez de quem pediu.
     const semJson = req.method === 'GET' || (req.method === 'POST' && CORPO_CRU.test(req.path));
     if (semJson) return seguir();
-    const entrou = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config)) !== undefined;
-    return (entrou ? lerJson : lerJsonDeFora)(req, res, seguir);
+    const dono = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
+    if (dono === undefined) return lerJsonDeFora(req, res, seguir);
+    const { acabou } = chegando(dono, req);
+    // De um pedido comprimido que cai no meio, quem lê o corpo nunca diz que acabou.
+    res.once('close', acabou);
+    return lerJson(req, res, (erro?: unknown) => {
+      acabou();
+      seguir(erro);
+    });
   });
 
   const avisoBanida = `Esta conta foi banida por violar os Termos de Uso do Quorbel.${
