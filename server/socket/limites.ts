@@ -2,6 +2,11 @@ import type { Configuracao } from '../../shared/config.ts';
 import { TokenBucket } from '../../shared/limite.ts';
 import type { Conexao } from './conexoes.ts';
 
+/** As páginas mandam quatro, e só olhar para milhares deles já ocuparia o servidor. */
+const CAMPOS_MAX = 50;
+/** Para cada lugar de som ou de imagem que se oferece, a página que recebe procura caminhos e manda dezenas de sinais. */
+const LUGAR_BYTES = 4096;
+
 /**
  * Um pedaço binário pode vir repetido mil vezes no mesmo sinal, e a página que recebe mais de dez cai na hora. O que vem
  * fundo demais nem se consegue mandar, e cada tentativa ia para o log.
@@ -10,7 +15,9 @@ const nenhumaPaginaManda = (dados: unknown, niveis = 5): boolean =>
   ArrayBuffer.isView(dados) ||
   (typeof dados === 'object' &&
     dados !== null &&
-    (niveis === 0 || Object.values(dados).some((dentro) => nenhumaPaginaManda(dentro, niveis - 1))));
+    (niveis === 0 ||
+      Object.keys(dados).length > CAMPOS_MAX ||
+      Object.values(dados).some((dentro) => nenhumaPaginaManda(dentro, niveis - 1))));
 
 /**
  * Quanto cada pessoa pode fazer seguido, por todas as conexões dela, e sem recomeçar quando uma acaba. Um pedido
@@ -48,8 +55,10 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
     /** Só para quem já se sabe que pode ouvir o sinal: cada destino ocupa memória. */
     cabeNaLinha(conexao: Conexao, para: string, dados: unknown): boolean {
       if (nenhumaPaginaManda(dados)) return false;
-      const bytes = Buffer.byteLength(JSON.stringify(dados));
-      return sinais.take(par(conexao.data.conta.id, para), Math.min(bytes, sinais.capacity)).allowed;
+      const texto = JSON.stringify(dados);
+      const lugares = texto.split('\\nm=').length - 1;
+      return sinais.take(par(conexao.data.conta.id, para), Math.max(Buffer.byteLength(texto), lugares * LUGAR_BYTES))
+        .allowed;
     },
     podeInterromper: (como: keyof typeof interrupcoes, de: string, para: string): boolean =>
       interrupcoes[como].take(par(de, para)).allowed,

@@ -47,7 +47,7 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     perderAvisos: [] as (() => void)[],
     mudar: [] as ((situacao: Situacao, recusa?: string) => void)[],
   };
-  const chamar = (lista: readonly (() => void)[]) => {
+  const chamar = (lista: Iterable<() => void>) => {
     for (const fazer of lista) fazer();
   };
   const mudar: (typeof ouvintes.mudar)[number] = (...agora) => {
@@ -82,7 +82,7 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
   });
   socket.on('disconnect', (motivo) => {
     mudar('reconectando…');
-    for (const desistir of esperando) desistir();
+    chamar(esperando);
     esperando.clear();
     chamar(ouvintes.cair);
     // De quem tem páginas demais o servidor larga a mais antiga, e voltar sozinha faria cair a seguinte.
@@ -152,7 +152,9 @@ export function criarLigacao({ servidor, token, aoPerderSessao }: Plataforma) {
     },
     /** Conta algo que ninguém responde. Sem conexão, já não interessa. */
     contar<Nome extends NomeDePedido>(nome: Nome, dados: PedidoEnviado<Nome>): void {
-      if (socket.connected) socket.emit(nome as string, dados);
+      // O servidor fecha a linha de quem manda mais, e o tamanho de uma resposta quem escolhe é quem fez a oferta.
+      const cabe = encodeURI(JSON.stringify(dados)).length < 60_000;
+      if (cabe && socket.connected) socket.emit(nome as string, dados);
     },
     ouvir,
     /** A conexão está de pé: a primeira vez e a cada volta. */
