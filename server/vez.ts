@@ -57,7 +57,8 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
     // Com milhares de pedidos que não acabam de chegar, olhar para todos a cada novo ocuparia o servidor.
     if (++respostas.novas > dela.size / 50) {
       respostas.novas = 0;
-      for (const parada of sobras([...dela], porLer, cabem)) parada.destroy();
+      // Das que guardam o mesmo tanto, ficam as últimas.
+      for (const parada of sobras([...dela].reverse(), porLer, cabem)) parada.destroy();
     }
     dela.add(res);
     abertas.set(quem, respostas);
