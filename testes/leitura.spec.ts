@@ -141,17 +141,20 @@ test('quem já rolou quando a resposta chega fica onde está, e não perde nada'
   await expect(bia).toHaveTitle('Quorbel');
   await naTrilha(bia, 'Início').click();
 
-  // O que chega enquanto a sala abre vem depois de outras que ela ainda não viu.
-  for (let n = 1; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
-  await abrirDevagar(bia, /Estudos/, async () => {
-    await escrever(ana, 'acabou de chegar');
-    await expect(bia.getByText('acabou de chegar')).toBeVisible();
-  });
-  await expect(novas).toBeInViewport();
-  await expect(bia).toHaveTitle('(41) Quorbel');
-  await descer.click();
-  await expect(bia).toHaveTitle('Quorbel');
-  await naTrilha(bia, 'Início').click();
+  // O que chega enquanto a sala abre vem depois de outras que ela ainda não viu, também numa página que acaba de abrir.
+  for (const recarregar of [false, true]) {
+    for (let n = 1; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
+    if (recarregar) await bia.reload();
+    await abrirDevagar(bia, /Estudos/, async () => {
+      await escrever(ana, 'acabou de chegar');
+      await expect(bia.getByText('acabou de chegar')).toBeVisible();
+    });
+    await expect(novas).toBeInViewport();
+    await expect(bia).toHaveTitle('(41) Quorbel');
+    await descer.click();
+    await expect(bia).toHaveTitle('Quorbel');
+    await naTrilha(bia, 'Início').click();
+  }
 
   // Nem prova, a quem subiu, que entre ela e as que já estavam na tela não falta nenhuma.
   for (let n = 1; n <= 60; n++) await escrever(ana, `mensagem ${n}.`);

@@ -71,7 +71,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
   let visitado: string | null = null;
   /** Depois de uma queda falta o que se disse nela, até a conversa se acertar: o fim que se vê não é o de tudo. */
   let faltando = false;
-  /** O que se guardou da conversa aparece antes do que o servidor tem dela. */
+  /** O que se guardou da conversa, ou acaba de chegar nela, aparece antes do que o servidor tem dela. */
   let guardada = false;
   let relogioDoSilencio = 0;
 
@@ -129,7 +129,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
   const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
-  const inteira = () => !montando && !comEsqueleto && !noPassado && !faltando && !guardada;
+  const inteira = () => !montando && !noPassado && !faltando && !guardada;
   const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
   /** O que chega agora já está lido. */
   const lendo = () => inteira() && rolagem.noFim() && aVista() && !deVisita();
@@ -265,6 +265,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     if (!comEsqueleto) entrar(chat);
     recomecar([]);
     comEsqueleto = true;
+    guardada = true;
     mostrarEsqueleto();
   }
 
