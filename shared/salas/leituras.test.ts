@@ -192,14 +192,16 @@ test('uma busca feita para demorar não segura as dos outros, e a que não acaba
   expect(await salas.busca.buscarMensagens('dona', { q: 'a'.repeat(180) })).toEqual([]);
   expect(performance.now() - desde).toBeLessThan(500);
 
-  const [antiga] = escrever(['zq do começo']);
+  const [antiga] = escrever(['zq do começo, завтра']);
   encher.run(2000, 'nada');
   const [nova] = escrever(['zq do fim']);
-  const procurarLendo = (passoMs: number) => {
+  const procurarLendo = (passoMs: number, termo = 'zq') => {
     let lido = 0;
-    return criarProcura(db, () => (lido += passoMs / 2))({ usuarioId: 'dona', termos: ['zq'] });
+    return criarProcura(db, () => (lido += passoMs / 2))({ usuarioId: 'dona', termos: [termo] });
   };
   expect([await procurarLendo(1), await procurarLendo(1200)]).toEqual([[nova, antiga], [nova]]);
+  // O que o índice acha não espera pela leitura, também noutro alfabeto.
+  expect(await procurarLendo(1200, 'завтра')).toEqual([antiga]);
 });
 
 test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias de um canal nunca aberto', () => {

@@ -23,8 +23,8 @@ export type Procurar = (pedido: PedidoDeProcura) => Promise<number[] | null>;
 /** Deixa andar as buscas dos outros, e diz se esta continua. */
 type Continua = () => Promise<boolean>;
 
-/** Destas letras o índice não tira os acentos: nele, "мой" não se acha pelo trio "мои". */
-const COM_ACENTO_NO_INDICE = /[\p{Script=Greek}\p{Script=Cyrillic}]/u;
+/** Das letras que nestes alfabetos levam acento o índice não o tira: nele, "мой" não se acha pelo trio "мои". */
+const COM_ACENTO_NO_INDICE = /[еиіугкαεηιουωσς]/u;
 
 /** O índice guarda trios de caracteres: uma bandeira tem quatro unidades, mas só dois. */
 function triosDe(termo: string): string[] {
