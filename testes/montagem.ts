@@ -19,6 +19,8 @@ export async function subirMontagem(ambiente: Record<string, string>, deFora: De
     deFora,
   );
   await new Promise<void>((pronto) => montagem.server.listen(0, '127.0.0.1', pronto));
+  // Um teste que ocupa o processo por mais de 5 s acharia a conexão dele já fechada.
+  montagem.server.keepAliveTimeout = 60_000;
   linhas.splice(0);
   const { port: porta } = montagem.server.address() as AddressInfo;
 

@@ -93,7 +93,7 @@ test('toda mensagem sai com os mesmos campos, e mostra o autor como ele é hoje'
     INSERT INTO membros_cargos VALUES ('s', 'ana', 'baixo'), ('s', 'ana', 'alto'), ('s', 'ana', 'meio');
     DELETE FROM figurinhas WHERE id = 'pato';
   `);
-  expect(salas.mensagens.buscarMensagem(resposta.id)).toEqual({
+  expect(salas.mensagens.buscarMensagem(resposta.id)).toStrictEqual({
     id: resposta.id,
     sala_id: 's',
     canal_id: 's-geral',
