@@ -63,6 +63,9 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
     if (situacao !== 'caida') viva()?.webContents.send(nome, ...dado);
   };
 
+  /** O que a página guardou iria ao disco só segundos depois, e uma saída rápida o perderia. */
+  const gravarPagina = () => viva()?.webContents.session.flushStorageData();
+
   function abrirFora(url: string): void {
     if (ehDaWeb(url)) shell.openExternal(url).catch((erro) => log('não consegui abrir no navegador:', url, erro));
   }
@@ -172,6 +175,7 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
     // No Windows, a sessão que termina pode não avisar o aplicativo de outro jeito.
     nova.on('session-end', () => {
       estado.saindo = true;
+      gravarPagina();
     });
     // Uma lista do que se pode transmitir conhece a janela pelo nome.
     nova.on('page-title-updated', (evento) => evento.preventDefault());
@@ -199,6 +203,7 @@ export function criarJanelaPrincipal(opcoes: Opcoes) {
     createWindow,
     mostrarJanela,
     janelaNaFrente,
+    gravarPagina,
     /** Há uma página inteira, que ouve o que lhe disserem. */
     pronta: () => viva() !== null && situacao === 'pronta',
     /** Se a página de agora ainda está lá, para quem responde a ela depois. */

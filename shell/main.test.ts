@@ -239,7 +239,8 @@ test.each([
   const casca = await abrirCasca();
   await casca.aprontar();
   await sair(casca);
-  expect([casca.janela().destruida, casca.sistema.saidas]).toEqual([true, ['quit']]);
+  const { destruida, webContents } = casca.janela();
+  expect([destruida, casca.sistema.saidas, webContents.gravacoes]).toEqual([true, ['quit'], 1]);
 });
 
 test('uma página que cai volta uma vez sem a placa de vídeo, e tudo o que corria acaba antes', async () => {
@@ -258,7 +259,7 @@ test('uma página que cai volta uma vez sem a placa de vídeo, e tudo o que corr
   casca.janela().show();
   cair();
   expect(casca.sistema.relance).toEqual({ args: ['--outra', '--no-hw'] });
-  expect(casca.sistema.saidas).toEqual(['exit 0']);
+  expect([casca.sistema.saidas, casca.janela().webContents.gravacoes]).toEqual([['exit 0'], 1]);
   expect([parar, casca.baixador.encerrar].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
   expect(casca.sobreposicao.definirEstado).toHaveBeenLastCalledWith(null);
 

@@ -118,6 +118,7 @@ function carregar(): void {
   });
   app.on('before-quit', () => {
     estado.saindo = true;
+    janela.gravarPagina();
     // Ela se abre sozinha por cima do jogo: uma janela nova durante a saída a deixaria pela metade.
     sobreposicao.destruir();
   });
@@ -189,6 +190,7 @@ function carregar(): void {
     estado,
     aVista: () => janela.viva()?.isVisible() ?? false,
     antesDeSair() {
+      janela.gravarPagina();
       links.guardarPendente();
       encerrarProcessos();
     },

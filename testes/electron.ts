@@ -46,6 +46,8 @@ class Conteudo extends EventEmitter {
   readonly corrigidas: string[] = [];
   replaceMisspelling = (palavra: string) => void this.corrigidas.push(palavra);
   copyImageAt = (x: number, y: number) => void this.copiadas.push([x, y]);
+  gravacoes = 0;
+  readonly session = { flushStorageData: () => void this.gravacoes++ };
 }
 
 /** Uma janela que se comporta como a do sistema, sem desenhar nada. */

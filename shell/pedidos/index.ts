@@ -84,7 +84,10 @@ export function atenderPagina(opcoes: Opcoes): void {
       return true;
     },
     escolherImagem: criarEscolhaDeImagem({ dialog, janela: janela.viva }),
-    instalarAtualizacao: () => updater.instalarAgora(),
+    instalarAtualizacao() {
+      janela.gravarPagina();
+      return updater.instalarAgora();
+    },
     usarToken(token) {
       estado.token = token;
     },

@@ -54,7 +54,7 @@ test('o computador: versão, ócio, monitores, endereços de fora, atualização
   expect(pronta).toHaveBeenCalledOnce();
   casca.janela().carregou();
   expect(pronta).toHaveBeenLastCalledWith({ versao: '1.68.0' });
-  expect(await ponte.instalarAtualizacao()).toBe(true);
+  expect([await ponte.instalarAtualizacao(), casca.janela().webContents.gravacoes]).toEqual([true, 1]);
   casca.updater.instalarAgora.mockImplementation(() => {
     throw new Error('sem instalador');
   });
