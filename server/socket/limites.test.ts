@@ -91,19 +91,28 @@ test('um pedaço binário repetido num sinal não derruba quem o receberia', asy
   expect(await bia.ouviuDe('voz:sinal')).toEqual([]);
 });
 
-test('um sinal que só ocuparia o servidor, ou a página de quem o recebe, não passa', async () => {
-  tr = await subirTempoReal();
-  const sala = tr.criarSala('ana', 'bia');
-  const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
-  for (const quem of [ana, bia]) await quem.pedir('voz:entrar', { canalId: sala.voz });
-  const oferta = (lugares: number) => ({ tipo: 'oferta', sdp: `v=0${'\r\nm=audio 9'.repeat(lugares)}` });
-  const milCampos = Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`campo ${n}`, n]));
-  for (const dados of [milCampos, oferta(200), oferta(40), oferta(40), oferta(3)]) {
-    ana.socket.emit('voz:sinal', { para: bia.id, dados });
-  }
-  await ana.ouviu();
-  expect((await bia.ouviuDe('voz:sinal')).map(({ dados }) => dados)).toEqual([oferta(40), oferta(3)]);
-});
+test.each(['voz:sinal', 'signal'] as const)(
+  'um sinal que só ocuparia o servidor, ou a página de quem o recebe, não passa: %s',
+  async (sinal) => {
+    tr = await subirTempoReal();
+    const sala = tr.criarSala('ana', 'bia');
+    const [ana, bia] = [await tr.ligar('ana'), await tr.ligar('bia')];
+    for (const quem of [ana, bia]) {
+      await quem.pedir('sala:entrar', { salaId: sala.id });
+      await quem.pedir('voz:entrar', { canalId: sala.voz });
+    }
+    const tela = await ana.pedir('stream:iniciar', { salaId: sala.id });
+    await bia.pedir('stream:assistir', { id: tela.ok ? tela.transmissao.id : '' });
+    const oferta = (lugares: number) => ({ tipo: 'oferta', sdp: `v=0${'\r\nm=audio 9'.repeat(lugares)}` });
+    const milCampos = Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`campo ${n}`, n]));
+    const fundo = { a: { b: { c: { d: { e: {} } } } } };
+    for (const dados of [milCampos, fundo, oferta(200), oferta(40), oferta(40), oferta(3)]) {
+      ana.socket.emit(sinal, { para: bia.id, dados });
+    }
+    await ana.ouviu();
+    expect((await bia.ouviuDe(sinal)).map(({ dados }) => dados)).toEqual([oferta(40), oferta(3)]);
+  },
+);
 
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {
   tr = await subirTempoReal();
