@@ -297,6 +297,55 @@ test('uma falha que passa não tira ninguém da sala que abria, nem do canal', a
   await expect(ana.getByRole('heading', { name: 'Amigos', exact: true })).toBeVisible();
 });
 
+test('um canal que ainda abria quando a linha caiu não se dá por lido, e um recusado não fica por ler', async ({
+  browser,
+}) => {
+  const { ana, bia, linha } = await duasPessoas(browser);
+  const salaId = new URL(ana.url()).searchParams.get('sala');
+  const irA = (page: Page, canal: RegExp) =>
+    page.getByRole('navigation', { name: 'Canais' }).getByRole('button', { name: canal }).click();
+  for (const nome of ['provas', 'avisos']) {
+    await pedirComo(ana, 'POST', `/salas/${salaId}/canais`, { nome, tipo: 'texto' });
+  }
+  await irA(ana, /^provas/);
+  await escrever(ana, 'a única lida');
+  await irA(bia, /^provas/);
+  await expect(bia.getByText('a única lida')).toBeVisible();
+  await expect(bia).toHaveTitle('Quorbel');
+  await bia.reload();
+  await expect(bia.getByText('antes')).toBeVisible();
+  for (let n = 1; n <= 60; n++) await escrever(ana, `mensagem ${n}.`);
+
+  const parados: (() => Promise<void>)[] = [];
+  const trechos = '**/mensagens?**';
+  await bia.route(trechos, (rota) => void parados.push(() => rota.continue().catch(() => {})));
+  await irA(bia, /^provas/);
+  await escrever(ana, 'acabou de chegar');
+  await expect(bia.getByText('acabou de chegar')).toBeVisible();
+  linha.derrubar();
+  await expect(bia.getByText('reconectando…').or(bia.getByText('offline'))).toBeVisible();
+  linha.levantar();
+  // O que a página pede ao voltar chega antes do que já esperava.
+  await expect.poll(() => parados.length, VOLTA).toBe(2);
+  await parados[1]?.();
+  await bia.waitForTimeout(500);
+  await parados[0]?.();
+  await bia.unroute(trechos);
+  await expect(bia.getByText('Novas mensagens')).toBeInViewport(VOLTA);
+  await expect(bia).toHaveTitle('(61) Quorbel');
+  await bia.getByRole('button', { name: /^↓/ }).click();
+  await expect(bia).toHaveTitle('Quorbel');
+
+  await bia.route(trechos, (rota) => rota.fulfill({ status: 404, json: { erro: 'Sala não encontrada.' } }));
+  await irA(bia, /^avisos/);
+  await expect(bia.getByRole('alert')).toHaveText('Sala não encontrada.');
+  await irA(ana, /^avisos/);
+  await escrever(ana, 'e isto se lê');
+  await expect(bia.getByText('e isto se lê')).toBeVisible();
+  await expect(bia).toHaveTitle('Quorbel');
+  await linha.fechar();
+});
+
 test('a página largada por haver conexões demais volta quando alguém olha para ela', async ({ browser }) => {
   const ana = await abrirPessoa(browser, servidor.url, 'Ana');
   await expect(ana.getByText('online', { exact: true })).toBeVisible();

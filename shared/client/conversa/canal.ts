@@ -86,7 +86,10 @@ export function criarCanalAberto(
       lidos.conferir(atual, { salaId, canalId });
       mostrar(atual, { comparar: true });
     } catch (erro) {
-      if (aindaAberto()) aviso(textoDaFalha(erro), true);
+      if (!aindaAberto()) return;
+      aviso(textoDaFalha(erro), true);
+      // O servidor já respondeu: o que ainda chegar se lê como sempre.
+      lista.confirmar();
     } finally {
       diario.fechar();
     }

@@ -129,6 +129,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
   const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
+  /** Do que o servidor tem da conversa, nada está ainda na tela: só o esqueleto, e o que chegou depois dele. */
+  const abrindo = () => montando || comEsqueleto;
   const inteira = () => !montando && !noPassado && !faltando && !guardada;
   const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
   /** O que chega agora já está lido. */
@@ -148,7 +150,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma cópia mais nova da mesma conversa não é outra conversa. */
   function ehOutraConversa(pagina: readonly Mensagem[]): boolean {
-    if (comEsqueleto || lista.length === 0 || pagina.length === 0) return true;
+    if (lista.length === 0 || pagina.length === 0) return true;
     const conhecidas = new Set(lista.map(({ id }) => id));
     return !pagina.some(({ id }) => conhecidas.has(id));
   }
@@ -351,7 +353,6 @@ export function controleChat(opcoes: OpcoesDaLista) {
     const acompanha = minha || rolagem.acompanha();
     // Antes da primeira só havia o vazio ou o esqueleto.
     if (lista.length === 1) chat.replaceChildren(pe);
-    comEsqueleto = false;
     const posicao = lista.indexOf(m);
     const seguinte = elementoDe(lista[posicao + 1]?.id);
     (seguinte ?? pe).before(desenhar(m, lista[posicao - 1], 'msg-nova'));
@@ -437,10 +438,10 @@ export function controleChat(opcoes: OpcoesDaLista) {
      * A pessoa lê acima do fim, ou num trecho antigo: o que muda na conversa não a tira dali. Enquanto ela se monta, o
      * que está na tela ainda é de antes.
      */
-    lendoAcima: () => noPassado || (!montando && rolagem.lendoAcima()),
+    lendoAcima: () => noPassado || (!abrindo() && rolagem.lendoAcima()),
     /** A pessoa está no fim da conversa, e acima dele não falta nenhuma destas. */
     vendo: (novas: readonly Mensagem[]) =>
-      !montando && rolagem.noFim() && novas.length > 0 && novas.every(({ id }) => elementoDe(id)),
+      !abrindo() && rolagem.noFim() && novas.length > 0 && novas.every(({ id }) => elementoDe(id)),
     /** Depois de `ultima` falta um pedaço da conversa. Quem lê antes dele fica, e o botão leva às mais recentes. */
     pararEm(ultima: number): void {
       for (const { id } of lista.filter((m) => m.id > ultima)) remover(id);
@@ -479,7 +480,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
     },
     mensagem: (id: number) => lista.find((m) => m.id === id) ?? null,
     /** As últimas mensagens na tela; nada num trecho antigo ou enquanto a conversa abre. */
-    ultimas: (quantas: number) => (noPassado || montando || comEsqueleto ? null : lista.slice(-quantas)),
+    ultimas: (quantas: number) => (noPassado || abrindo() ? null : lista.slice(-quantas)),
     ultimaDe: (usuarioId: string) => lista.findLast((m) => m.usuario_id === usuarioId) ?? null,
   };
 }
