@@ -26,9 +26,7 @@ function comNome(foto: HTMLElement, nome: string): HTMLElement {
   return foto;
 }
 
-/** O desenho só muda com o estado: refeito debaixo do ponteiro, o botão perderia o clique. */
 function pintar(alvo: HTMLElement, dica: string, desenho: string, desligado = false): void {
-  if (alvo.title === dica) return;
   dizerNoBotao(alvo, dica);
   alvo.classList.toggle('ativo-perigo', desligado);
   alvo.replaceChildren(icone(desenho));

@@ -19,10 +19,8 @@ function controle(dica: string, desenho: string, classe: string, aoClicar: () =>
   return botaoDeIcone(dica, desenho, aoClicar, { class: `icone-btn tx-icone ${classe}` });
 }
 
-/** O desenho só se troca quando muda: refeito, ele perderia o ponteiro que está em cima. */
 function pintar(alvo: HTMLButtonElement, dica: string, desenho: string, { classe = 'ativo', ligado = false }): void {
   alvo.classList.toggle(classe, ligado);
-  if (alvo.title === dica) return;
   dizerNoBotao(alvo, dica);
   alvo.replaceChildren(icone(desenho));
 }

@@ -47,6 +47,21 @@ test('cada aviso toma o lugar do anterior e dura o seu próprio tempo', async ({
   await expect(torradas).toHaveCount(0);
 });
 
+test('um botão cujo desenho se refaz enquanto se aperta não perde o clique', async ({ page }) => {
+  const desenho = '<svg viewBox="0 0 24 24"><path d="M0 0h24v24H0z"/></svg>';
+  await abrir(page, ['btn-icone', 'icone-btn'].map((um) => `<button class="${um}">${desenho}</button>`).join(''));
+  for (const botao of await page.locator('button').all()) {
+    await botao.evaluate((um) => um.addEventListener('click', () => window.diario.push(um.className)));
+    await botao.hover();
+    await page.mouse.down();
+    await botao.evaluate((um, novo) => {
+      um.innerHTML = novo;
+    }, desenho);
+    await page.mouse.up();
+  }
+  expect(await diario(page)).toEqual(['btn-icone', 'icone-btn']);
+});
+
 test('o Esc fecha um diálogo por vez, e cada um avisa uma vez só', async ({ page }) => {
   await abrir(page);
   await page.evaluate(() => {

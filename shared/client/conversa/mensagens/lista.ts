@@ -149,11 +149,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
   }
 
   /** Uma cópia mais nova da mesma conversa não é outra conversa. */
-  function ehOutraConversa(pagina: readonly Mensagem[]): boolean {
-    if (lista.length === 0 || pagina.length === 0) return true;
-    const conhecidas = new Set(lista.map(({ id }) => id));
-    return !pagina.some(({ id }) => conhecidas.has(id));
-  }
+  const ehOutraConversa = (pagina: readonly Mensagem[]) => !pagina.some(({ id }) => lista.some((m) => m.id === id));
 
   /** Começa outra geração com uma página, ainda sem desenhá-la. */
   function recomecar(pagina: readonly Mensagem[]): number {
