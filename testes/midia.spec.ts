@@ -127,6 +127,8 @@ test('a foto que o aparelho guardou de uma conta não se abre com a seguinte', a
   expect(await largura()).toBe(800);
   await pedirComo(ana, 'POST', '/auth/sair');
   expect(await largura()).toBe(0);
+  // Fechada a caminho do login, a página às vezes prende o Chromium.
+  await expect(ana.getByLabel('Senha')).toBeVisible();
 });
 
 test('enquete, figurinha, emoji, tópico e encaminhar', async ({ browser }) => {
