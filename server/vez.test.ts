@@ -27,7 +27,7 @@ test('as respostas que alguém pede e não lê não se juntam na memória, e as 
   const cortadas: string[] = [];
   const port = await subir((req, res) => {
     req.socket.once('close', () => cortadas.push(req.url ?? ''));
-    if (!/comprimida|nova/.test(req.url ?? '')) return res.end(grande);
+    if (!/comprimida|nova|aos-poucos/.test(req.url ?? '')) return res.end(grande);
     // O que se comprime espera ao lado: na fila da resposta há só um pedaço.
     res.setHeader('Content-Encoding', 'gzip');
     return Readable.from(semFim()).pipe(res);
@@ -39,9 +39,13 @@ test('as respostas que alguém pede e não lê não se juntam na memória, e as 
   };
 
   for (let n = 0; n < 8; n++) await pedir('ana', '/grande');
-  for (let n = 0; n < 40; n++) await pedir('bia', '/comprimida');
+  // Das que guardam o mesmo tanto, ficam a que alguém lê, ainda que devagar, e as últimas.
+  const aosPoucos = await pedir('bia', '/aos-poucos');
+  for (let n = 0; n < 80; n++) {
+    await pedir('bia', '/comprimida');
+    for (let parte = 0; parte < 20; parte++) aosPoucos.read() ?? (await once(aosPoucos, 'readable'));
+  }
   await expect.poll(() => new Set(cortadas)).toEqual(new Set(['/grande', '/comprimida']));
-  // Das que guardam o mesmo tanto, ficam as últimas.
   for (const path of ['/nova', '/comprimida']) await pedir('bia', path);
   expect(cortadas).not.toContain('/nova');
   let lidos = 0;

@@ -12,6 +12,8 @@ const POR_CONEXAO_MAX = 10;
 const MIB = 1024 ** 2;
 /** Quanto fica na memória das respostas que uma pessoa não lê, ou que não leem todas as que um endereço junta. */
 const POR_LER_MAX = { comConta: 32 * MIB, semConta: 128 * MIB };
+/** Contada em passos, a resposta que só começa não guarda mais do que as outras por ainda ter o cabeçalho. */
+const PASSO = 20_000;
 
 export interface OpcoesDaVez {
   contas: Contas;
@@ -24,7 +26,7 @@ function porLer(res: ServerResponse): number {
   // Quem lê tudo o que já saiu não deixa nada à espera: uma página que só começa passa na frente dos que não leem.
   if (res.writableLength === 0) return 0;
   const comprimindo = res.hasHeader('Content-Encoding') && !res.hasHeader('Content-Length');
-  return res.writableLength + (comprimindo ? MIB : 0);
+  return Math.ceil(res.writableLength / PASSO) * PASSO + (comprimindo ? MIB : 0);
 }
 
 /** Quem entrou é uma pessoa só, por mais aparelhos que tenha. */
@@ -48,7 +50,10 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
     semResposta.set(socket, agora);
     return agora;
   };
-  /** As respostas que cada um ainda não leu até o fim, e quantas se abriram desde que se olhou para todas. */
+  /**
+   * As respostas que cada um ainda não leu até o fim, a que alguém leu por último no fim, e quantas se abriram desde que
+   * se olhou para todas.
+   */
   const abertas = new Map<string, { dela: Set<ServerResponse>; novas: number }>();
   function abrirResposta(res: ServerResponse, quem: string, semConta: boolean): void {
     const respostas = abertas.get(quem) ?? { dela: new Set(), novas: 0 };
@@ -57,11 +62,14 @@ export function atenderPorVez(server: Server, opcoes: OpcoesDaVez): void {
     // Com milhares de pedidos que não acabam de chegar, olhar para todos a cada novo ocuparia o servidor.
     if (++respostas.novas > dela.size / 50) {
       respostas.novas = 0;
-      // Das que guardam o mesmo tanto, ficam as últimas.
+      // Das que guardam o mesmo tanto, sai a que ninguém lê há mais tempo.
       for (const parada of sobras([...dela].reverse(), porLer, cabem)) parada.destroy();
     }
     dela.add(res);
     abertas.set(quem, respostas);
+    res.on('drain', () => {
+      if (dela.delete(res)) dela.add(res);
+    });
     res.once('close', () => {
       dela.delete(res);
       if (dela.size === 0) abertas.delete(quem);

@@ -1,4 +1,5 @@
 import { request } from 'node:http';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { rotas } from '../../shared/protocolo/rotas.ts';
 import { subirApi } from '../../testes/api.ts';
@@ -23,12 +24,16 @@ test('cada rota do contrato tem quem a atenda', async () => {
 
 test('o corpo de quem não entrou só se lê até onde vai um formulário', async () => {
   const { token } = api.pessoa('ana');
-  const enviar = async (letras: number, authorization = '') => {
-    const headers = { 'content-type': 'application/json', authorization };
-    const body = JSON.stringify({ email: 'x'.repeat(letras) });
+  const enviar = async (letras: number, authorization = '', comprimido = false) => {
+    const como = { 'content-encoding': comprimido ? 'gzip' : 'identity' };
+    const headers = { 'content-type': 'application/json', authorization, ...como };
+    const texto = JSON.stringify({ email: 'x'.repeat(letras) });
+    const body = comprimido ? gzipSync(texto) : texto;
     return (await fetch(`${api.url}/api/auth/entrar`, { method: 'POST', headers, body })).status;
   };
   expect([await enviar(5000), await enviar(50_000), await enviar(50_000, `Bearer ${token}`)]).toEqual([401, 500, 401]);
+  // Um comprimido de mil bytes ocuparia quinhentas vezes isso.
+  expect(await enviar(5000, '', true)).toBe(500);
 });
 
 test('os pedidos que uma pessoa não acaba de mandar não se juntam na memória', async () => {

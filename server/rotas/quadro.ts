@@ -99,9 +99,10 @@ const semMarca = () => recusar(403, 'Requisição inválida.');
 
 export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
   const router = Router();
-  const lerJson = express.json({ limit: 65_536 });
+  // Nenhuma página comprime o que manda, e desfazer isso ocupa muito mais memória do que o pedido tem.
+  const lerJson = express.json({ limit: 65_536, inflate: false });
   // De quem não entrou só vêm formulários curtos, e um corpo que não acaba de chegar ocupa memória até o prazo.
-  const lerJsonDeFora = express.json({ limit: 8192 });
+  const lerJsonDeFora = express.json({ limit: 8192, inflate: false });
   const chegando = criarEmCurso(CORPOS_POR_PESSOA);
   router.use((req, res, seguir) => {
     // Uma leitura não tem corpo, e esperar por um a tiraria da vez de quem pediu.
@@ -110,8 +111,6 @@ export function criarQuadro({ contas, salas, config, limites, log }: Opcoes) {
     const dono = contas.sessoes.donoDaSessao(tokenDaRequisicao(req, config));
     if (dono === undefined) return lerJsonDeFora(req, res, seguir);
     const { acabou } = chegando(dono, req);
-    // De um pedido comprimido que cai no meio, quem lê o corpo nunca diz que acabou.
-    res.once('close', acabou);
     return lerJson(req, res, (erro?: unknown) => {
       acabou();
       seguir(erro);
