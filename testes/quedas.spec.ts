@@ -314,7 +314,7 @@ test('um canal que ainda abria quando a linha caiu não se dá por lido, e um re
   await expect(bia).toHaveTitle('Quorbel');
   await bia.reload();
   await expect(bia.getByText('antes')).toBeVisible();
-  for (let n = 1; n <= 60; n++) await escrever(ana, `mensagem ${n}.`);
+  for (let n = 1; n <= 40; n++) await escrever(ana, `mensagem ${n}.`);
 
   const parados: (() => Promise<void>)[] = [];
   const trechos = '**/mensagens?**';
@@ -332,7 +332,18 @@ test('um canal que ainda abria quando a linha caiu não se dá por lido, e um re
   await parados[0]?.();
   await bia.unroute(trechos);
   await expect(bia.getByText('Novas mensagens')).toBeInViewport(VOLTA);
-  await expect(bia).toHaveTitle('(61) Quorbel');
+  await expect(bia).toHaveTitle('(41) Quorbel');
+  await bia.getByRole('button', { name: /^↓/ }).click();
+  await expect(bia).toHaveTitle('Quorbel');
+
+  // Também um que se guardou, aberto sem linha.
+  await irA(bia, /^geral/);
+  for (let n = 1; n <= 40; n++) await escrever(ana, `outra ${n}.`);
+  linha.derrubar();
+  await irA(bia, /^provas/);
+  linha.levantar();
+  await expect(bia.getByText('Novas mensagens')).toBeInViewport(VOLTA);
+  await expect(bia).toHaveTitle('(40) Quorbel');
   await bia.getByRole('button', { name: /^↓/ }).click();
   await expect(bia).toHaveTitle('Quorbel');
 

@@ -73,6 +73,7 @@ export function criarCanalAberto(
     if (!salaId) return;
     const aindaAberto = () => canalId === canalAtual();
     const diario = diarios.abrir(salaId);
+    const linha = ligacao.id();
     try {
       const resposta = await insistir(
         () => api.canal(salaId, canalId),
@@ -80,6 +81,8 @@ export function criarCanalAberto(
         () => aviso(textoDaFalha(null), true),
       );
       if (!resposta || !aindaAberto()) return;
+      // O que se disse numa queda pode faltar no que já vinha.
+      if (linha && linha !== ligacao.id()) return carregar(canalId);
       const { lidaAte } = resposta;
       const atual = { mensagens: diario.atualizar(resposta.mensagens, canalId), lidaAte };
       cache.guardarCanal(salaId, canalId, atual.mensagens, lidaAte);
@@ -118,8 +121,8 @@ export function criarCanalAberto(
     async acertar(conhecidas: Mensagem[] | null): Promise<void> {
       const [salaId, canalId] = [salaAtual(), canalAtual()];
       if (!salaId || !canalId || lista.noPassado()) return;
-      // A queda pegou o canal ainda abrindo.
-      if (!conhecidas) return carregar(canalId);
+      // A queda pegou o canal ainda abrindo: o que falta ao que se guardou dele não se junta como já visto.
+      if (!conhecidas || lista.guardada()) return carregar(canalId);
       const aindaAberto = () => canalId === canalAtual();
       const diario = diarios.abrir(salaId);
       const resposta = await insistir(

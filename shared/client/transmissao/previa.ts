@@ -112,7 +112,7 @@ export function ligarPrevia({ video, botao, stream }: OpcoesDaPrevia): { aplicar
     const [trilha] = stream()?.getVideoTracks() ?? [];
     const aFrente = naFrente();
     const dica = ligada ? 'Esconder a prévia' : 'Mostrar a prévia';
-    if (botao.title !== dica) botao.replaceChildren(icone(ligada ? ICONES.olho : ICONES.olhoFechado));
+    botao.replaceChildren(icone(ligada ? ICONES.olho : ICONES.olhoFechado));
     dizerNoBotao(botao, dica);
     botao.ariaPressed = String(!ligada);
     document.documentElement.classList.toggle('tx-poupando', trilha !== undefined && !aFrente);

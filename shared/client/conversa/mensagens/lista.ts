@@ -452,6 +452,8 @@ export function controleChat(opcoes: OpcoesDaLista) {
       if (ultima && lendo()) marcarLida(ultima);
     },
     lidaAte: () => lidaEnviada || null,
+    /** O servidor ainda não disse o que tem desta conversa. */
+    guardada: () => guardada,
     /** O servidor tem a conversa como ela já estava na tela. */
     confirmar(): void {
       guardada = false;
