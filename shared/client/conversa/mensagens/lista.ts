@@ -129,7 +129,7 @@ export function controleChat(opcoes: OpcoesDaLista) {
 
   /** Uma janela escondida ou sem foco não está sendo lida, nem a conversa que ficou atrás de outra coisa. */
   const aVista = () => naFrente() && !document.fullscreenElement && !chat.closest('[inert]');
-  /** Do que o servidor tem da conversa, nada está ainda na tela: só o esqueleto, e o que chegou depois dele. */
+  /** Na tela ainda está o que era de antes, ou só o esqueleto e o que chegou depois dele. */
   const abrindo = () => montando || comEsqueleto;
   const inteira = () => !montando && !noPassado && !faltando && !guardada;
   const deVisita = () => visitado !== null && lista.at(-1)?.canal_id === visitado;
