@@ -17,13 +17,13 @@ export const temWindows = (): boolean => Boolean(acharCompilador()) && roda('win
  * `node.exe`, e o módulo tem de achar as funções dele assim mesmo.
  */
 export function subirWindows(pasta: string) {
-  const [pacote] = JSON.parse(
-    execFileSync('npm', ['pack', '--json', '--prefer-offline', '--pack-destination', pasta, NODE], {
-      cwd: pasta,
-      encoding: 'utf8',
-    }),
-  );
-  if (pacote.integrity !== RESUMO) throw new Error(`O ${NODE} que veio não é o esperado.`);
+  const resposta = execFileSync('npm', ['pack', '--json', '--prefer-offline', '--pack-destination', pasta, NODE], {
+    cwd: pasta,
+    encoding: 'utf8',
+  });
+  // O npm 12 responde com um objeto, os de antes com uma lista.
+  const [pacote] = Object.values<{ integrity: string; filename: string }>(JSON.parse(resposta));
+  if (pacote?.integrity !== RESUMO) throw new Error(`O ${NODE} que veio não é o esperado.`);
   execFileSync('tar', ['xzf', pacote.filename, '--strip-components=2', 'package/bin/node.exe'], { cwd: pasta });
   renameSync(join(pasta, 'node.exe'), join(pasta, 'quorbel.exe'));
 
