@@ -278,6 +278,15 @@ test('a ordem dos cargos muda arrastando e pelo menu, um degrau por vez', async 
   await expect(nomes).toHaveText(['Quatro', 'Três']);
 });
 
+test('quem sai da sala deixa na hora a conta do cargo que tinha', async ({ browser }) => {
+  const { ana, salaId, outros, criarCargo } = await reunir(browser, ['Bia'], ['Ana']);
+  await criarCargo({ nome: 'Monitoria' }, ...outros);
+  const ajustes = await configurar(ana, 'Cargos');
+  await expect(ajustes.locator('.quantos')).toHaveText('1');
+  for (const { page } of outros) await pedirComo(page, 'POST', `/salas/${salaId}/sair`);
+  await expect(ajustes.locator('.quantos')).toHaveText('0');
+});
+
 test('os convites que valem aparecem, se copiam e se revogam', async ({ browser }) => {
   const { ana, salaId, outros, criarCargo } = await reunir(browser, ['Bia']);
   await criarCargo({ nome: 'Calouros' });

@@ -102,7 +102,9 @@ function listaDeCargos(tela: Tela): () => void {
   }
 
   function desenharLinha(cargo: Cargo, pode: boolean): HTMLElement {
-    const { id, nome, cor, membros } = cargo;
+    const { id, nome, cor } = cargo;
+    // Quem sai da sala não muda os cargos dela: a conta que vem com eles seria de antes.
+    const quantos = detalhe().membros.filter(({ cargos }) => cargos.includes(id)).length;
     const abrir = () => irPara('cargos', id);
     const ver = pode ? 'Editar cargo' : 'Ver cargo';
     const arrasta = pode && procurado === '';
@@ -116,7 +118,7 @@ function listaDeCargos(tela: Tela): () => void {
         icone(ESCUDO),
         nome,
       ),
-      el('span', { class: 'quantos' }, String(membros ?? 0), ' ', icone(PESSOA)),
+      el('span', { class: 'quantos' }, String(quantos), ' ', icone(PESSOA)),
       el(
         'span',
         { class: 'pessoa-acoes' },
