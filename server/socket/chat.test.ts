@@ -78,7 +78,11 @@ test('editar, reagir, votar, fixar e apagar: a resposta a quem pediu e o aviso a
     erro: 'Só dá para apagar as suas mensagens.',
   });
   expect(await ana.pedir('chat:apagar', { salaId, mensagemId })).toEqual({ ok: true });
-  expect(await bia.ouviu()).toEqual([['chat:apagada', { salaId, canalId, mensagemId }]]);
+  const apagada = { salaId, canalId, mensagemId };
+  expect(await bia.ouviu()).toEqual([
+    ['chat:apagada', apagada],
+    ['chat:lido', apagada],
+  ]);
 
   const enquete = { pergunta: 'Vamos?', opcoes: ['Sim', 'Não'], horas: 24 };
   const feita = await ana.escrever({ salaId, enquete });
@@ -120,6 +124,28 @@ test('a leitura limpa os outros aparelhos da pessoa, mesmo antes de a sala abrir
   await celular.pedir('sala:entrar', { salaId });
   await celular.pedir('chat:encaminhar', { salaId, mensagemId, destinos: [{ salaId: outra.id }] });
   expect(await computador.ouviuDe('chat:lido')).toMatchObject([{ salaId: outra.id }]);
+});
+
+test('quem só tinha por ler a mensagem apagada fica em dia, e quem não entra no canal não ouve dele', async () => {
+  tr = await subirTempoReal();
+  const { id: salaId, texto: canalId, clientes } = await sala('ana', 'bia', 'caio');
+  const [ana, bia, caio] = clientes as [Cliente, Cliente, Cliente];
+  bia.socket.emit('chat:lido', { salaId, canalId, mensagemId: await enviar(ana, salaId, 'fica') });
+  await bia.ouviu();
+  const apagar = async () => {
+    const mensagemId = await enviar(ana, salaId, 'ops', canalId);
+    await ana.pedir('chat:apagar', { salaId, mensagemId });
+    return mensagemId;
+  };
+  const mensagemId = await apagar();
+  expect(await bia.ouviuDe('chat:lido')).toEqual([{ salaId, canalId, mensagemId }]);
+  expect([await ana.ouviuDe('chat:lido'), await caio.ouviuDe('chat:lido')]).toEqual([[], []]);
+
+  const regras = { verRestrito: true, acessoRestrito: true, ver: [], acessar: [] };
+  expect(tr.canais.definirPermissoes(canalId, 'ana', regras)).toMatchObject({ ok: true });
+  await bia.ouviu();
+  await apagar();
+  expect(await bia.nomes()).toEqual([]);
 });
 
 test('cada limite recusa com o seu texto, e só gasta quem passou pelas conferências', async () => {

@@ -109,6 +109,10 @@ export function ligarChat(base: Base, { mensagens, botNoChat }: Partes): void {
     if (!apagada.ok) return apagada;
     const canalId = apagada.mensagem.canal_id;
     paraOCanal(salaId, canalId).emit('chat:apagada', { salaId, canalId, mensagemId });
+    // As páginas que a contaram por ler não teriam mais o que ler para a descontar.
+    const fora = new Set(canais.quemNaoPode(canalId));
+    const emDia = salas.leituras.soFaltava(salaId, canalId, mensagemId).filter((id) => !fora.has(id));
+    aoUsuario(emDia, 'chat:lido', { salaId, canalId, mensagemId });
     return { ok: true };
   });
 

@@ -204,7 +204,7 @@ test('um bloqueio encerra a chamada e as telas da conversa, e nela só resta apa
   await noDavi.ouviu();
   expect(await naEva.nomes()).toEqual([]);
   expect(await noDavi.pedir('chat:apagar', pedido)).toEqual({ ok: true });
-  expect(await naEva.nomes()).toEqual(['chat:apagada']);
+  expect(await naEva.nomes()).toEqual(['chat:apagada', 'chat:lido']);
 });
 
 test('o custo de fechar um canal não cresce com quem está dentro dele, nem com o tamanho da sala', () => {

@@ -1,6 +1,7 @@
 import { setImmediate as proximaVolta } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { aceita, criarCenario } from '../../testes/cenario.ts';
+import * as bot from '../bot-musica.ts';
 import { Salas } from './index.ts';
 import type { PedidoDeHistorico } from './leituras.ts';
 import { criarProcura } from './procura.ts';
@@ -242,6 +243,25 @@ test('por ler: o que os outros escreveram depois da marca, ou nos últimos dias 
   escrever(['cheguei'], { quem: 'ana', canal: 'dois' });
   expect(contar('ana')).toEqual({ 's-geral': 1 });
   expect(salas.leituras.naoLidas('ana', [])).toEqual({});
+});
+
+test('uma mensagem apagada não deixa nada por ler a quem não tinha outra na conta', () => {
+  const ficamEmDia = () => {
+    const [ops = 0] = escrever(['ops']);
+    aceita(salas.acoes.apagarMensagem('s', 'dona', ops));
+    return salas.leituras.soFaltava('s', 's-geral', ops).filter((id) => id !== bot.ID);
+  };
+  expect(ficamEmDia()).toEqual(['ana', 'bia']);
+  const [fica = 0] = escrever(['fica']);
+  aceita(salas.leituras.marcarLida('s', 'ana', 's-geral', fica));
+  aceita(salas.membros.definirBotMusica('s', 'dona', true));
+  escrever(['Tocando agora'], { quem: bot.ID });
+  expect(ficamEmDia()).toEqual(['ana']);
+  // Quem nunca abriu o canal não tem mais na conta o que ficou velho.
+  agora += 8 * DIA_MS;
+  expect(ficamEmDia()).toEqual(['ana', 'bia']);
+  escrever(['depois']);
+  expect(salas.leituras.soFaltava('s', 's-geral', fica)).toEqual([]);
 });
 
 test('a cópia de tudo o que a pessoa escreveu acaba no que havia quando ela a pediu', () => {

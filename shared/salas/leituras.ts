@@ -180,6 +180,25 @@ export class Leituras extends Parte {
     return total;
   }
 
+  /** Quem só tinha por ler, no canal, a mensagem que se acaba de apagar: conta-se como em `naoLidas`. */
+  soFaltava(salaId: string, canalId: string, apagada: number): string[] {
+    const { ultima, quando } = this.db
+      .prepare<{ ultima: number; quando: number }>(
+        `SELECT id AS ultima, criado_em AS quando FROM mensagens
+         WHERE canal_id = ? AND usuario_id <> '${bot.ID}' ORDER BY id DESC LIMIT 1`,
+      )
+      .get(canalId) ?? { ultima: 0, quando: 0 };
+    if (ultima > apagada) return [];
+    return this.db
+      .prepare<{ id: string }>(
+        `SELECT m.usuario_id AS id FROM membros m
+         LEFT JOIN leituras l ON l.usuario_id = m.usuario_id AND l.canal_id = ?
+         WHERE m.sala_id = ? AND iif(l.mensagem_id IS NULL, max(m.entrou_em, ?) > ?, l.mensagem_id >= ? AND l.mensagem_id < ?)`,
+      )
+      .all(canalId, salaId, this.now() - JANELA_NUNCA_ABERTO_MS, quando, ultima, apagada)
+      .map(({ id }) => id);
+  }
+
   /** As leituras de muita gente, numa transação só. Responde as que valeram. */
   marcarLidas(leituras: readonly Leitura[]): Leitura[] {
     return transacao(
