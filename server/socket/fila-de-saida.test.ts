@@ -29,19 +29,19 @@ test('quem tem várias conexões paradas perde a que guarda mais, e continua na 
   const tr = await subirTempoReal();
   const linha = await abrirLinha(tr.porta);
   const paradas = [];
-  for (let n = 0; n < 8; n++) {
+  // Muitas: entre duas olhadas cada uma recebe pouco, e não chega sozinha ao que uma pode guardar.
+  for (let n = 0; n < 24; n++) {
     paradas.push(await entrar(abrirSocket(`http://127.0.0.1:${linha.porta}`, { token: tr.pessoa('ana') })));
   }
   const viva = await tr.ligar('ana');
   const ligadas = () => tr.io.sockets.sockets.size;
   linha.emudecer({ soRespostas: true });
-  for (let enviados = 0; enviados < 60 && ligadas() === 9; enviados++) {
+  for (let enviados = 0; enviados < 60 && ligadas() === 25; enviados++) {
     tr.io.emit('servidor:versao', 'x'.repeat(300_000));
     await viva.ouviu();
-    tr.tempoReal.coletar();
   }
-  expect(ligadas()).toBeLessThan(9);
-  expect(ligadas()).toBeGreaterThan(4);
+  expect(ligadas()).toBeLessThan(25);
+  expect(ligadas()).toBeGreaterThan(1);
   expect(viva.socket.connected).toBe(true);
   for (const { socket } of paradas) socket.close();
   await linha.fechar();

@@ -14,7 +14,7 @@ import { ligarEncaminhamento } from './encaminhar.ts';
 import { criarEnvio } from './envio.ts';
 import { juntarEscritas } from './escritas.ts';
 import { criarExperiencia } from './experiencia.ts';
-import { cortarQuemNaoLe, vigiarFilasDeSaida } from './fila-de-saida.ts';
+import { vigiarFilasDeSaida } from './fila-de-saida.ts';
 import { criarFunil } from './funil.ts';
 import { ligarLigacaoDireta } from './ligacao-direta.ts';
 import { criarLimites } from './limites.ts';
@@ -127,7 +127,7 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   }
 
   juntarEscritas(io, tentar);
-  vigiarFilasDeSaida(io, log);
+  vigiarFilasDeSaida(io, conexoes, log);
   guardarAbertura(base);
   io.on('connection', (conexao: Conexao) => {
     try {
@@ -144,7 +144,6 @@ export function montarSocket(opcoes: OpcoesDoTempoReal) {
   const coletar = () => {
     tentar('transmissões vencidas', telas.encerrarVencidas);
     tentar('limites', limites.varrer);
-    tentar('filas de saída', () => cortarQuemNaoLe(conexoes, log));
     if (!opcoes.prazosValem()) return;
     tentar('sessões expiradas', () => contas.sessoes.limparSessoesExpiradas());
     tentar('anexos órfãos', () => anexos.limparOrfaos());
