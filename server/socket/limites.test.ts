@@ -114,6 +114,19 @@ test.each(['voz:sinal', 'signal'] as const)(
   },
 );
 
+test('quem pede sem parar para assistir não ocupa a página de quem transmite, e os outros continuam a chegar', async () => {
+  tr = await subirTempoReal();
+  const sala = tr.criarSala('ana', 'bia', 'caio');
+  const [ana, bia, caio] = [await tr.ligar('ana'), await tr.ligar('bia'), await tr.ligar('caio')];
+  for (const quem of [ana, bia, caio]) await quem.pedir('voz:entrar', { canalId: sala.voz });
+  const tela = await ana.pedir('stream:iniciar', { salaId: sala.id });
+  const id = tela.ok ? tela.transmissao.id : '';
+  for (let vez = 0; vez < 100; vez++) bia.socket.emit('stream:assistir', { id });
+  expect(await bia.pedir('stream:assistir', { id })).toEqual({ ok: false, erro: 'Calma aí.' });
+  expect(await caio.pedir('stream:assistir', { id })).toMatchObject({ ok: true });
+  expect((await ana.ouviuDe('stream:espectador-entrou')).length).toBeLessThan(25);
+});
+
 test('dizer de novo o estado do microfone não chega a ninguém', async () => {
   tr = await subirTempoReal();
   const sala = tr.criarSala('ana', 'bia');

@@ -39,8 +39,14 @@ export function criarLimites({ limits }: Pick<Configuracao, 'limits'>, now: () =
     // Sinais atrasados são comuns quando alguém acaba de sair: o log conta um por minuto.
     sinalRecusado: balde(1, 1 / 60),
   };
-  /** O que cobre a tela de alguém, ou a chama para outra: de cada pessoa para cada outra. */
-  const interrupcoes = { ligar: balde(3, 1 / 30), ligarDeVolta: balde(1, 1 / 60), transmitir: balde(3, 1 / 30) };
+  /** O que cobre a tela de alguém, a chama para outra ou a faz montar uma ligação: de cada pessoa para cada outra. */
+  const interrupcoes = {
+    ligar: balde(3, 1 / 30),
+    ligarDeVolta: balde(1, 1 / 60),
+    transmitir: balde(3, 1 / 30),
+    // Quem espera a volta da tela e da câmera de alguém pergunta pelas duas a cada segundo e meio.
+    assistir: balde(20, 2),
+  };
   const par = (de: string, para: string) => `${de} ${para}`;
   /**
    * Em bytes, o que cada pessoa manda a cada conexão de uma chamada: uma câmera leva uns oito mil, e o que onze mandam

@@ -178,8 +178,10 @@ export function ligarTransmissoes(base: Base, { avisosDeVoz, avisosDeTela }: Par
   ouvir('stream:assistir', (conexao, { id }) => {
     const { conta } = conexao.data;
     if (perdeuOCanal(id, conta.id)) return falha('Você não tem acesso a esse canal.');
+    const pedida = transmissoes.buscar(id);
+    if (pedida && !limites.podeInterromper('assistir', conta.id, pedida.usuarioId)) return falha('Calma aí.');
     // Quem só perdeu o caminho até o transmissor pede de novo, e não está chegando.
-    const jaAssistia = transmissoes.buscar(id)?.espectadores.has(conexao.id);
+    const jaAssistia = pedida?.espectadores.has(conexao.id);
     const assistida = transmissoes.assistir(id, conexao.id, conta.id);
     if (!assistida.ok) return assistida;
     const { transmissao } = assistida;
