@@ -93,6 +93,9 @@ test('quem cuida da sala leva as pessoas de um canal de voz a outro, e cada um l
   await expect(bia.getByText('Você foi desconectado da voz por um moderador da sala.')).toBeVisible();
   await expect(linhaDe(ana, 'Bia')).toHaveCount(0);
 
+  // O cartão dela ainda está ali, e o "Mover para" dele some quando outro se abre.
+  await ana.keyboard.press('Escape');
+
   // A Bia desliga com o aviso a caminho: ele não a põe de volta, de microfone aberto.
   await entrarNaVoz(bia);
   noCaminho = [];
