@@ -51,9 +51,9 @@ test('duas palavras comuns que nunca se encontram não param o servidor, e a úl
   );
   expect(await Promise.all(buscas)).toMatchObject([null, null, [{ texto: 'o Ônibus chegou' }]]);
 
-  // Um fio que cai leva só as buscas que andavam nele.
-  const perdida = expect(achar('cachorro gatinho')).rejects.toThrow('a busca foi encerrada');
-  await busca.fechar();
-  await perdida;
+  // Um fio que cai leva só as buscas que estavam com ele. Esta chega quando ele já para: antes, ele ainda podia acabá-la.
+  const fechado = busca.fechar();
+  await expect(achar('cachorro gatinho')).rejects.toThrow('a busca foi encerrada');
+  await fechado;
   expect(await achar('onibus')).toEqual(['o Ônibus chegou']);
 });
