@@ -51,7 +51,7 @@ test('duas palavras comuns que nunca se encontram não param o servidor, e a úl
   );
   expect(await Promise.all(buscas)).toMatchObject([null, null, [{ texto: 'o Ônibus chegou' }]]);
 
-  // Um fio que cai leva só as buscas que estavam com ele. Esta chega quando ele já para: antes, ele ainda podia acabá-la.
+  // Um fio que cai leva só as buscas que estavam com ele. A que chega quando ele já para nunca acaba antes dele.
   const fechado = busca.fechar();
   await expect(achar('cachorro gatinho')).rejects.toThrow('a busca foi encerrada');
   await fechado;
